@@ -2,6 +2,7 @@ import { businessDay, dayBoundaryHour, isDay } from '@zoltpos/closure/business-d
 import { runZ, type ZRun } from '@zoltpos/closure/run'
 import { type ClosureTotals, hasSales, zSnapshot, zTotals } from '@zoltpos/closure/totals'
 import { postManualClosure } from '@zoltpos/cloud-sync/receipts/closures'
+import { unseenZ } from '@zoltpos/fdm/reports/past-reports'
 import { TRAINING } from '@zoltpos/fiscal-engine/devices'
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
@@ -94,7 +95,7 @@ export async function autoZ(till: Till, day: string): Promise<ZRun> {
         const fdm = await till.fiscal.belgian.signAutoZ(day)
         await printRtZ(till)
         recordWhatIsKnown(till)
-        return fdm === 'already' ? null : fdm
+        return fdm === 'already' ? unseenZ(till.db, day) : fdm
       },
       async print(totals, fdm) {
         await printReports(till, 'z', totals, fdm)

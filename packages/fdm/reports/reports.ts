@@ -8,7 +8,6 @@ import { businessDate, closePeriod, hasEvents, openPeriod, type Period } from '.
 import { isMainPos, isTerminal } from '../role'
 import type { FdmTill } from '../till'
 import { inModuleTurn } from '../turn'
-import { unseenZ } from './past-reports'
 import { unreportedTerminalEvents } from './report-entries'
 import { closeStalePeriod, type ReportKind, ROBOT, reportOpenPeriod, reportsOf } from './report-pair'
 import { signPendingTerminalDays } from './terminal-days'
@@ -106,7 +105,7 @@ export async function fdmSignAutoZ(till: FdmTill, day: string): Promise<FdmRepor
   return inModuleTurn(till, async (turn): Promise<FdmReports | 'already'> => {
     await settle(turn)
     const open = openPeriod(db)
-    if (open?.bookingDate !== day) return unseenZ(db, day) ?? 'already'
+    if (open?.bookingDate !== day) return 'already'
     if (hasEvents(db, open.id)) return reportOpenPeriod(turn, 'z', robot, missing)
     db.write((tx) => closePeriod(tx, day))
     return 'already'
