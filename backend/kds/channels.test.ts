@@ -68,7 +68,7 @@ async function step() {
   await kdsService(till).step()
   await till.clock.advance(0)
 }
-const pizzas = () => paper.map((lines) => lines.filter((line) => / x |>>/.test(line)).join(' '))
+const pizzas = () => paper.map((lines) => lines.filter((line) => / x |SUITE/.test(line)).join(' '))
 
 test('a display prints what arrives after its first look, once, and added lines once', async () => {
   list = [ticket('old', 5)]
@@ -141,11 +141,27 @@ test('a dish that is ordered while a display is updated is made, also where one 
   expect(pizzas()).toEqual(['>> SUITE << 1 x Pizza'])
 })
 
+test('an order without a name is told apart by the time of its first ticket', async () => {
+  await step()
+  const counter = (id: string, more?: object) =>
+    ticket(id, 1, { table_name: null, local_ref: `${id.slice(0, 1)}:kitchen${id.slice(1)}`, ...more })
+  const headings = () => paper.splice(0).map((text) => text.find((line) => /\d\d:\d\d$/.test(line)))
+  list = [counter('a')]
+  await step()
+  const [first] = headings()
+  await till.clock.advance(5 * 60_000)
+  list = [counter('a', { note: 'No nuts!' }), counter('a#1'), counter('b')]
+  await step()
+  const [changed, added, other] = headings()
+  expect([changed, added]).toEqual([first, first])
+  expect(other).not.toBe(first)
+})
+
 test('dishes that come back on another table’s ticket say that the cooks may have them', async () => {
   const again = async (...tickets: object[]) => {
     list = tickets
     await step()
-    return paper.splice(0).map((text) => text.includes('PEUT-ÊTRE DÉJÀ REÇU'))
+    return paper.splice(0).map((text) => text.includes('>> PEUT-ÊTRE DÉJÀ REÇU <<'))
   }
   expect(await again()).toEqual([])
   expect(await again(ticket('a', 2), ticket('b'))).toEqual([false, false])

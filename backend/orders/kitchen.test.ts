@@ -98,7 +98,7 @@ test('a till that ends while a station prints says after its start what may be m
   papers.length = 0
   printInterrupted(shop.till)
   expect(papers).toMatchObject([{ target: 'bar' }])
-  expect(papers[0]!.text.join()).toMatch(/Beer.*PEUT-ÊTRE DÉJÀ REÇU/)
+  expect(papers[0]!.text.join()).toMatch(/>> PEUT-ÊTRE DÉJÀ REÇU <<.*Beer/)
 })
 
 test('each station prints its own lines: add-ons with their dish, menus with what they consist of', async () => {
@@ -282,7 +282,7 @@ describe('of a dish that the kitchen has', () => {
       listed: [['2 Pizza ALLERGY nuts', undefined]],
     })
     await note('')
-    expect((await told(shop)).papers[1]).toEqual(paper('Sans remarque'))
+    expect((await told(shop)).papers[1]).toEqual([...paper('Sans remarque'), '   Avant : ALLERGY nuts'])
     // A slip of the finger is no news.
     await note('hot')
     await note(' ')
@@ -304,6 +304,41 @@ describe('of a dish that the kitchen has', () => {
     // Half the price is nothing to the cooks.
     await line(shop, id, { product_id: 'pizza', part_of: other, notes: 'No onion' })
     expect([papers.length, await shop.orders['db:orders:fire-all'](id)]).toEqual([1, { ok: true, fired: 0 }])
+  })
+
+  test('what went with an add-on is told, also of two equal ones', async () => {
+    const { shop, id, pizza } = await sent()
+    const olives = { product_name: '+ Olives', parent_item_id: pizza, qty: 2 }
+    const addOns = [await line(shop, id, olives), await line(shop, id, olives)]
+    await shop.orders['db:orders:fire-all'](id)
+    const read = async () => {
+      await shop.till.clock.advance(900)
+      return papers.splice(0).map(({ text }) => text.slice(text.indexOf('2 x Pizza') + 1))
+    }
+    expect(await read()).toEqual([[' - 2 x + Olives', ' - 2 x + Olives']])
+    await shop.orders['db:order-items:remove'](addOns[0]!)
+    expect(await read()).toEqual([[' - 2 x + Olives', '   Avant : 2 x + Olives, 2 x + Olives']])
+    await shop.orders['db:order-items:remove'](addOns[1]!)
+    expect(await read()).toEqual([['   Avant : 2 x + Olives']])
+  })
+
+  test('later tickets name their order as the first one did', async () => {
+    const shop = openShop({ printer, cloud })
+    const orders = []
+    for (const _ of [1, 2, 3]) {
+      const { id } = shop.orders['db:orders:create']({ staff_id: 'ada' })
+      orders.push({ id, pizza: await line(shop, id, { product_id: 'pizza' }) })
+      await shop.orders['db:orders:fire-all'](id)
+      await shop.till.clock.advance(60_000)
+    }
+    const second = papers.splice(0)[1]!.text[1]
+    await shop.orders['db:order-items:update'](orders[1]!.pizza, { notes: 'ALLERGY' })
+    await shop.till.clock.advance(900)
+    expect(papers.splice(0)[0]!.text).toContain(second)
+    await shop.orders['db:orders:update'](orders[1]!.id, { customer_name: 'Cem' })
+    await shop.orders['db:order-items:remove'](orders[1]!.pizza)
+    await shop.till.clock.advance(900)
+    expect(papers.splice(0)[0]!.text).toContain(`Cem - ${second}`)
   })
 
   test('what was sent back is not cancelled, and another one is made', async () => {
@@ -384,8 +419,8 @@ describe('of a dish that the kitchen has', () => {
       'it is sent again',
       ({ shop, id }) => shop.orders['db:orders:resend'](id, null),
       [
-        'kitchen: -- Entrées --, 2 x Pizza, PEUT-ÊTRE DÉJÀ REÇU',
-        'bar: -- Entrées --, 1 x Beer, PEUT-ÊTRE DÉJÀ REÇU',
+        'kitchen: >> PEUT-ÊTRE DÉJÀ REÇU <<, -- Entrées --, 2 x Pizza',
+        'bar: >> PEUT-ÊTRE DÉJÀ REÇU <<, -- Entrées --, 1 x Beer',
       ],
     ],
     [
@@ -428,7 +463,7 @@ describe('of a dish that the kitchen has', () => {
       JSON.stringify([pizza]),
     )
     printInterrupted(shop.till)
-    expect(papers[0]?.text).toEqual(expect.arrayContaining([...CHANGE, 'PEUT-ÊTRE DÉJÀ REÇU']))
+    expect(papers[0]?.text).toEqual(expect.arrayContaining([...CHANGE, '>> PEUT-ÊTRE DÉJÀ REÇU <<']))
   })
 })
 

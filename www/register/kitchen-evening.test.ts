@@ -144,7 +144,7 @@ async function evening(seed: number): Promise<string[]> {
   const toMake = list.tickets.filter(({ status }) => status === 'new' || status === 'preparing')
   for (const item of toMake.flatMap(({ items }) => items)) add(listed, item)
   // Where cooks are asked whether they have a dish already, they look.
-  const sure = ownPapers.filter((text) => !text.includes('PEUT-ÊTRE DÉJÀ REÇU'))
+  const sure = ownPapers.filter((text) => !text.includes('>> PEUT-ÊTRE DÉJÀ REÇU <<'))
   const kitchens: [string, Counts, Counts][] = [
     ['display', listed, listed],
     ['display’s printer', madeFrom(sure), madeFrom(ownPapers)],

@@ -164,6 +164,13 @@ const TABLES = [
     at TEXT NOT NULL DEFAULT (datetime('now'))
   )`,
   'CREATE INDEX IF NOT EXISTS idx_kitchen_returned_order ON kitchen_returned (order_id)',
+  // How the first kitchen ticket of an order named it
+  `CREATE TABLE IF NOT EXISTS kitchen_named (
+    order_id TEXT PRIMARY KEY,
+    who TEXT NOT NULL,
+    sent TEXT NOT NULL,
+    at TEXT NOT NULL DEFAULT (datetime('now'))
+  )`,
   // Paper on its way to a kitchen printer
   `CREATE TABLE IF NOT EXISTS kitchen_printing (
     id TEXT PRIMARY KEY,

@@ -14,6 +14,8 @@ interface Entry {
   seen?: { counts: Counts; note: string | null; status?: TicketStatus }
   /** When the ticket was first seen. */
   at: number
+  /** Whose ticket it is. Until 1.3: missing from entries of 1.2. */
+  order?: string
   /** When it left the list with dishes that nobody had made. */
   left?: number
 }
@@ -34,6 +36,8 @@ export interface Arrival {
   change?: boolean
   /** Two tables got one bill, it seems: the cooks have these dishes on the other one's paper. */
   again?: boolean
+  /** When the first ticket of its order was seen. */
+  since: number
 }
 
 const itemKey = ({ name, note }: KdsItem) => `${name}\u0001${note ?? ''}`
@@ -56,6 +60,7 @@ export function parseLedger(text: string | null): Ledger {
           counts: Object.fromEntries(Object.entries(entry?.counts ?? {}).filter(([, qty]) => qty > 0)),
           ...(entry?.seen && { seen: entry.seen }),
           ...(entry?.left && { left: entry.left }),
+          ...(entry?.order && { order: entry.order }),
           at: Number(entry?.at) || 0,
         },
       ]),
@@ -75,21 +80,30 @@ export function planArrivals(ledger: Ledger, tickets: readonly KdsTicket[], now:
     const { added, changed, printed } = entry
       ? newsOf(items, counts, entry)
       : { added: items, changed: [], printed: counts }
-    entries.set(id, { counts: printed, seen: { counts, note, status }, at: entry?.at ?? now })
+    const order = orderOf(ticket)
+    entries.set(id, { counts: printed, seen: { counts, note, status }, at: entry?.at ?? now, order })
     if (!ledger.init) continue
+    const since = firstSeen([...entries.values()], ticket, now)
     const isMore = status !== 'ready' && added.length > 0
     if (isMore) {
       const from = leftWith(entries, countsOf(added), now)
       if (from) entries.delete(from)
       const suite = Boolean(entry) || isDeltaTicket(ticket)
-      arrivals.push({ ticket, items: added, suite, again: from !== undefined })
+      arrivals.push({ ticket, items: added, suite, again: from !== undefined, since })
     }
     // Whatever is printed has the ticket's note below it.
     const isNoted = !isMore && entry?.seen !== undefined && entry.seen.note !== note
-    if (changed.length || isNoted) arrivals.push({ ticket, items: changed, suite: false, change: true })
+    if (changed.length || isNoted)
+      arrivals.push({ ticket, items: changed, suite: false, change: true, since })
   }
   return { ledger: { init: true, entries: prune(entries, tickets, now) }, arrivals }
 }
+
+const orderOf = ({ id, local_ref }: KdsTicket) => local_ref?.split(':')[0] || id
+
+/** What was added to an order is a ticket of its own. */
+export const firstSeen = (entries: readonly Entry[], ticket: KdsTicket, now: number) =>
+  Math.min(now, ...entries.flatMap(({ order, at }) => (order === orderOf(ticket) ? at : [])))
 
 /** An order that joins another one is listed there a moment after its own tickets have gone. */
 const MOVING_MS = 10_000

@@ -2,13 +2,13 @@ import type { Db } from '@zoltpos/local-db/store'
 import { localStamp } from '@zoltpos/pos-core/time'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
 import { comandaLabels, courseNameFor } from '../kitchen/labels'
-import { buildComandaLines, withNote } from '../kitchen/ticket'
+import { buildComandaLines, markAgain, withNote } from '../kitchen/ticket'
 import type { Arrival } from './ledger'
 
 /** What the display's own printer writes. */
 export function kdsPaper(
   db: Db,
-  { ticket, items, suite, change, again }: Arrival,
+  { ticket, items, suite, change, again, since }: Arrival,
   now: number,
 ): TicketLine[] {
   const labels = comandaLabels(db)
@@ -17,7 +17,8 @@ export function kdsPaper(
     ticket.table_name ? `${labels.table} ${ticket.table_name}` : sources[ticket.source],
     ticket.customer_name,
     ticket.register && `P-${ticket.register}`,
-    localStamp(now).slice(11, 16),
+    // Its cooks look for the paper that they have, and nothing else tells two such orders apart.
+    localStamp(ticket.table_name || ticket.customer_name ? now : since).slice(11, 16),
   ]
   const lines = buildComandaLines({
     station: ticket.station,
@@ -32,7 +33,6 @@ export function kdsPaper(
       notes: note ?? (change ? labels.noNote : null),
     })),
   })
-  const isOnlyNote = change && !items.length
-  const note = ticket.note ?? (isOnlyNote ? labels.noNote : null)
-  return withNote(lines, [again && labels.again, note].filter(Boolean).join('\n'), isOnlyNote)
+  const noted = withNote(lines, ticket.note ?? (change && !items.length ? labels.noNote : null))
+  return again ? markAgain(noted, labels) : noted
 }

@@ -3,7 +3,7 @@ import type { KdsConfig, KdsSnapshot, KdsTicket, TicketStatus } from '@zoltpos/p
 import type { PrinterConfig } from '@zoltpos/till/printer'
 import type { Till } from '@zoltpos/till/till'
 import { createKdsDevice } from './device'
-import { type Arrival, parseLedger, planArrivals } from './ledger'
+import { type Arrival, firstSeen, parseLedger, planArrivals } from './ledger'
 import { createKdsPrinting } from './printing'
 import { isAsSeen, type Seen } from './seen'
 import { isOpenTicket, normalizeTickets } from './ticket'
@@ -173,7 +173,8 @@ export function createKdsService(till: Till, usePrinter: (config: PrinterConfig)
       const ticket = state.tickets.find(({ id }) => id === ticketId)
       if (!ticket) return { ok: false, reason: 'not_found' }
       if (!config().printer) return { ok: false, reason: 'no_printer' }
-      await printing.reprint({ ticket, items: ticket.items, suite: false })
+      const since = firstSeen(Object.values(ledger.entries), ticket, clock.now())
+      await printing.reprint({ ticket, items: ticket.items, suite: false, since })
       const reason = printing.errors()[ticketId]
       return reason ? { ok: false, reason } : { ok: true }
     },

@@ -1,3 +1,4 @@
+import type { Tx } from '@zoltpos/local-db/store'
 import { localStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 import { comandaLabels } from './labels'
@@ -8,8 +9,14 @@ interface Heading {
   cashier: string | null
 }
 
-/** Whose it is, as it stands on a kitchen ticket: table, customer, cashier, time. */
-export function comandaHeader({ db, clock }: Pick<Till, 'db' | 'clock'>, orderId: string): string {
+interface Name {
+  /** Table and customer; empty for an order that has neither. */
+  who: string
+  /** Cashier and time. */
+  sent: string
+}
+
+function nameNow({ db, clock }: Pick<Till, 'db' | 'clock'>, orderId: string): Name {
   const order = db
     .prepare<Heading>(
       `SELECT t.name AS table_name, o.customer_name, s.name AS cashier FROM orders o
@@ -18,5 +25,29 @@ export function comandaHeader({ db, clock }: Pick<Till, 'db' | 'clock'>, orderId
     .get(orderId)
   const table = order?.table_name && `${comandaLabels(db).table} ${order.table_name}`
   const time = localStamp(clock.now()).slice(11, 16)
-  return [table, order?.customer_name, order?.cashier, time].filter(Boolean).join(' - ')
+  return {
+    who: [table, order?.customer_name].filter(Boolean).join(' - '),
+    sent: [order?.cashier, time].filter(Boolean).join(' - '),
+  }
+}
+
+/**
+ * Whose it is, as it stands on a kitchen ticket: table, customer, cashier, time. Cooks look for the paper that they have:
+ * later ones of an order name it as the first one did.
+ */
+export function comandaHeader(till: Pick<Till, 'db' | 'clock'>, orderId: string): string {
+  const { who, sent } = nameNow(till, orderId)
+  const first = till.db.prepare<Name>('SELECT who, sent FROM kitchen_named WHERE order_id = ?').get(orderId)
+  const wasElse = first?.who && first.who !== who && `(${first.who})`
+  const name = [who, wasElse].filter(Boolean).join(' ')
+  return [name, first?.who === '' ? first.sent : sent].filter(Boolean).join(' - ')
+}
+
+/** Before a ticket of the order is printed. */
+export function nameForCooks(till: Pick<Till, 'db' | 'clock'>, tx: Tx, orderId: string) {
+  const { who, sent } = nameNow(till, orderId)
+  const { changes } = tx
+    .prepare('INSERT OR IGNORE INTO kitchen_named (order_id, who, sent) VALUES (?, ?, ?)')
+    .run(orderId, who, sent)
+  if (changes) tx.prepare("DELETE FROM kitchen_named WHERE at < datetime('now', '-7 days')").run()
 }

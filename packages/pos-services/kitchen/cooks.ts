@@ -7,7 +7,6 @@ import type { Till } from '@zoltpos/till/till'
 import type { OrderLine } from '../orders/bill/order'
 import type { Dish } from './difference'
 import { type Read, sentDishes } from './dishes'
-import { comandaLabels } from './labels'
 import { hasPaper, inWords, notePaper, print } from './print'
 import { keepReturned } from './returned'
 import { againOf, type Slip, slipsOf } from './slips'
@@ -128,8 +127,7 @@ function paperFor(till: Till, tx: Tx, orderId: string, slip: Slip, note: string 
   if (hasPaper(till, station)) return notePaper(till, tx, orderId, slip, note)
   const lineIds = dishes.map(({ dish }) => dish.line)
   // What is gone from the order leaves the display by itself.
-  if (kind !== 'gone')
-    expectOnDisplay(till, orderId, { station, lineIds, change: inWords(slip, note, comandaLabels(tx)) })
+  if (kind !== 'gone') expectOnDisplay(till, orderId, { station, lineIds, change: inWords(tx, slip, note) })
   return null
 }
 

@@ -87,5 +87,5 @@ const wordsOf = (dish: Dish) =>
   JSON.stringify([
     dish.note?.trim() || null,
     dish.course,
-    ...dish.addOns.map(({ name, qty }) => `${qty} ${name}`).sort(),
+    ...dish.addOns.map(({ name, qty }) => `${qty.toFixed(3)} ${name}`).sort(),
   ])

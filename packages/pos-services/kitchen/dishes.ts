@@ -34,7 +34,7 @@ export function sentDishes(db: Db, orderId: string): Read {
     if (dish) {
       // It is told with its dish, and not before it.
       dishes.set(id, dish)
-      const addOn = { name: notes ? `${name} (${notes})` : name, qty: thousandths(qty / dish.qty) }
+      const addOn = { name: notes ? `${name} (${notes})` : name, qty: qty / dish.qty }
       if (status !== 'pending') dish.addOns.push(addOn)
       continue
     }
@@ -44,5 +44,3 @@ export function sentDishes(db: Db, orderId: string): Read {
   const sent = new Set([...dishes.values()].filter(({ status }) => status !== 'pending'))
   return { note, dishes: [...returned, ...sent] }
 }
-
-const thousandths = (qty: number) => Math.round(qty * 1000) / 1000

@@ -6,13 +6,14 @@ import type { Station } from '@zoltpos/pos-core/kitchen-display'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
 import type { Till } from '@zoltpos/till/till'
-import { comandaHeader } from './comanda'
+import { addOnsOf, wordsBefore } from './before'
+import { comandaHeader, nameForCooks } from './comanda'
 import { menuTexts } from './combos'
 import { sentDishes } from './dishes'
 import { type ComandaLabels, comandaLabels, courseNameFor } from './labels'
 import { comandaPrinter } from './paper'
 import type { Slip, Told } from './slips'
-import { buildComandaLines, type ComandaItem, withNote } from './ticket'
+import { buildComandaLines, type ComandaItem, markAgain, withNote } from './ticket'
 
 // Paper on its way to a kitchen printer is written down first: a till that ends meanwhile prints it after its start.
 
@@ -38,6 +39,7 @@ export const hasPaper = ({ settings, printer }: Pick<Till, 'settings' | 'printer
 
 export function notePaper(till: Till, tx: Tx, orderId: string, slip: Slip, note: string | null): Printing {
   const { station, kind, dishes } = slip
+  nameForCooks(till, tx, orderId)
   const printing: Printing = {
     id: randomUUID(),
     order_id: orderId,
@@ -51,9 +53,9 @@ export function notePaper(till: Till, tx: Tx, orderId: string, slip: Slip, note:
 }
 
 /** Nobody waits for it. */
-export function print(till: Till, { id, station, paper }: Printing, remark?: string) {
+export function print(till: Till, { id, station, paper }: Printing, mark = (lines: TicketLine[]) => lines) {
   const { lines, about, change } = storedRecord(paper) as unknown as Paper
-  comandaPrinter(till, withNote(lines, remark), station, about, change)
+  comandaPrinter(till, mark(lines), station, about, change)
     .then(() => till.db.write((tx) => void tx.prepare('DELETE FROM kitchen_printing WHERE id = ?').run(id)))
     .catch((error) => till.log.warn('[comanda]', messageOf(error)))
 }
@@ -67,7 +69,7 @@ export function printInterrupted(till: Till) {
   const left = db.prepare<Printing>('SELECT * FROM kitchen_printing ORDER BY rowid').all()
   for (const printing of left) {
     const paper = printing.paper ?? paperOfLines(till, printing)
-    print(till, { ...printing, paper }, comandaLabels(db).again)
+    print(till, { ...printing, paper }, (lines) => markAgain(lines, comandaLabels(db)))
   }
 }
 
@@ -77,33 +79,34 @@ function paperOf(till: Till, db: Db, orderId: string, slip: Slip, note: string |
   const courseName = (course: number) => courseNameFor(db, course, labels)
   const about = comandaHeader(till, orderId)
   const items = dishes.flatMap((one, at) => itemsOf(db, one, String(at), labels, courseName))
-  const isOnlyNote = !dishes.length
   const flags = { change: kind === 'change', gone: kind === 'gone' }
   const lines = buildComandaLines({ station, header: about, items, labels, courseName, ...flags })
-  const remarks = [
-    kind === 'again' && labels.again,
-    kind === 'gone' ? null : (note ?? (isOnlyNote && labels.noNote)),
-  ]
+  const noted = withNote(lines, kind === 'gone' ? null : (note ?? (dishes.length ? null : labels.noNote)))
   return {
-    lines: withNote(lines, remarks.filter(Boolean).join('\n'), isOnlyNote),
+    lines: kind === 'again' ? markAgain(noted, labels) : noted,
     about,
-    change: inWords(slip, note, labels),
+    change: inWords(db, slip, note),
   }
 }
 
 /** For whoever has to tell the cooks himself; nothing where it can be sent again. */
-export function inWords({ kind, dishes }: Slip, note: string | null, labels: ComandaLabels) {
+export function inWords(db: Db, { kind, dishes }: Slip, note: string | null) {
   if (kind === 'order' || kind === 'again') return undefined
-  const wish = ({ note, addOns }: Told['dish']) =>
-    kind === 'gone' ? labels.notWanted : [note || labels.noNote, ...addOns.map(({ name }) => name)].join(', ')
-  const wishes = dishes.map(({ dish }) => `${dish.qty} x ${dish.name}: ${wish(dish)}`)
+  const labels = comandaLabels(db)
+  const wishes = dishes.map(({ dish, was, isOneOfMany = false }) => {
+    const wish =
+      kind === 'gone' ? labels.notWanted : [dish.note || labels.noNote, ...addOnsOf(dish)].join(', ')
+    const before =
+      was && wordsBefore({ dish, was, isOneOfMany }, labels, (course) => courseNameFor(db, course))
+    return `${dish.qty} x ${dish.name}: ${wish}${before ? ` (${before})` : ''}`
+  })
   return wishes.join(', ') || note || labels.noNote
 }
 
 /** A dish of a ticket with its add-ons. */
 function itemsOf(
   db: Db,
-  { dish, was, isOneOfMany }: Told,
+  { dish, was, isOneOfMany = false }: Told,
   id: string,
   labels: ComandaLabels,
   courseName: (course: number) => string,
@@ -111,12 +114,7 @@ function itemsOf(
   const { name, qty, course, addOns } = dish
   const noteOf = ({ note }: Told['dish']) => note?.trim() || labels.noNote
   const isNoteNews = was !== undefined && noteOf(was) !== noteOf(dish)
-  const before = was && [
-    was.name !== name && was.name,
-    was.course !== course && courseName(was.course),
-    ...(isOneOfMany ? [noteOf(was), ...was.addOns.map((addOn) => addOn.name)] : []),
-  ]
-  const told = before?.filter(Boolean).join(', ')
+  const before = was && wordsBefore({ dish, was, isOneOfMany }, labels, courseName)
   return [
     {
       id,
@@ -125,7 +123,7 @@ function itemsOf(
       course,
       notes: isNoteNews ? noteOf(dish) : dish.note,
       combo_components: menuTexts(db, dish),
-      ...(told && { before: `${labels.before} ${told}` }),
+      before,
     },
     ...addOns.map((addOn) => ({ parent_item_id: id, name: addOn.name, qty: addOn.qty * qty })),
   ]

@@ -75,18 +75,16 @@ export function buildComandaLines({
   return lines
 }
 
-/** What holds for the whole order stands below its lines, and large when it is all that the ticket says. */
-export const withNote = (
-  lines: TicketLine[],
-  note: string | null | undefined,
-  isAll = false,
-): TicketLine[] =>
-  note
-    ? insertBeforeCut(lines, [
-        isAll ? detail(note) : { kind: 'text', text: note, align: 'L', bold: true },
-        { kind: 'feed', lines: 1 },
-      ])
-    : lines
+/** What holds for the whole order stands below its lines. */
+export const withNote = (lines: TicketLine[], note: string | null | undefined): TicketLine[] =>
+  note ? insertBeforeCut(lines, [detail(note), { kind: 'feed', lines: 1 }]) : lines
+
+/** Whoever takes it for a new order makes everything twice. */
+export const markAgain = ([title, ...lines]: TicketLine[], { again }: ComandaLabels): TicketLine[] => [
+  ...(title ? [title] : []),
+  banner(`>> ${again} <<`),
+  ...lines,
+]
 
 /** A delivery's note is its number, and so is the name of its customer. */
 export const orderNote = (order: { notes: string | null; customer_name: string | null }) =>
@@ -103,12 +101,18 @@ const itemLines = (
   { kind: 'text', text: `${qty} x ${name}`, align: 'L', bold: true, size: 'xlarge' },
   ...(combo_components ?? []).map((component) => detail(` > ${component}`)),
   ...comandaMods(notes).map((mod) => detail(` - ${mod}`)),
-  ...addOns.map((addOn) => detail(` - ${addOn.qty > 1 ? `${addOn.qty} x ` : ''}${addOn.name}`)),
+  ...addOns.map((addOn) => detail(` - ${counted(addOn.qty, addOn.name)}`)),
   ...(before ? [{ kind: 'text', text: `   ${before}`, align: 'L' } as const] : []),
 ]
 
+/** "2 x + Olives"; a single one goes without saying. */
+export function counted(qty: number, name: string): string {
+  const units = Math.round(qty * 1000) / 1000
+  return units > 1 ? `${units} x ${name}` : name
+}
+
 /** The single wishes of a line's notes. */
-const comandaMods = (notes: string | null | undefined): string[] =>
+export const comandaMods = (notes: string | null | undefined): string[] =>
   (notes ?? '')
     .split(/[•;\n]/)
     .map((mod) => mod.trim())
