@@ -78,16 +78,19 @@ test('a reopened order is in service again, with nothing paid and its stock back
 
 test('a refusal of the fiscal printer stops there; the next call goes on with the rest', async () => {
   const printer = openVoidPrinter()
-  const { till, orders, id, voided } = await openClosedOrder(printer.fiscal)
+  const { orders, id, voided } = await openClosedOrder(printer.fiscal)
   const refused = orders['db:orders:reopen'](id, 'ada', { z: 7, doc: 12 })
   expect(await orders['db:orders:reopen'](id)).toEqual({ ok: false, reason: 'reopen_in_progress' })
+  const asked = (times: number) => expect.poll(() => printer.asked.length).toBe(times)
+  await asked(1)
   printer.answer({ ok: true })
-  await till.clock.advance(0)
+  await asked(2)
   printer.answer({ ok: false, fiscal_error: true, reason: 'rt_ref_required', need: { z: true, doc: true } })
   expect(await refused).toMatchObject({ ok: false, reason: 'rt_ref_required', receipt_id: 'second' })
   expect([orders['db:orders:get'](id).status, voided()]).toEqual(['closed', ['first']])
 
   const again = orders['db:orders:reopen'](id, 'ada', { receipt_id: 'second', z: 8, doc: 13 })
+  await asked(3)
   printer.answer({ ok: true, already_voided: true })
   expect(await again).toEqual({ ok: true })
   expect(printer.asked).toMatchObject([
