@@ -1,10 +1,6 @@
-import {
-  addOrderGiftHold,
-  type GiftHold,
-  giftCardReleaseQueue,
-  releaseOrderGiftHolds,
-} from '@zoltpos/cloud-sync/tenders/gift-holds'
+import { addOrderGiftHold, type GiftHold, giftCardReleaseQueue } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import { giftCardRefundQueue } from '@zoltpos/cloud-sync/tenders/gift-refunds'
+import { releaseOrderGiftHolds } from '@zoltpos/cloud-sync/tenders/shared-notes'
 import {
   type CouponCheck,
   codeResolveCloud,

@@ -17,6 +17,7 @@ import { addOrderItem, removeOrderItem, updateOrderItem } from '@zoltpos/pos-ser
 import { leftOfOrder } from '@zoltpos/pos-services/orders/money/due'
 import { addPayment, moneyTaken } from '@zoltpos/pos-services/orders/money/money-taken'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'
+import { updateOrder } from '@zoltpos/pos-services/orders/update'
 import { takeOverTable } from '@zoltpos/pos-services/tables/take-over'
 import { type HandClock, handClock } from '@zoltpos/runtime/clock'
 import { createReceipt } from '@zoltpos/sale-flow/create-receipt'
@@ -50,10 +51,11 @@ function answerAt(office: Office): ShopTill['cloud']['reply'] {
   }
 }
 
-async function open(clock: HandClock, office: Office, name: string) {
+async function open(clock: HandClock, office: Office, name: string, isLate = false) {
   const shop = await shopTill({ clock, name })
   shop.cloud.reply = answerAt(office)
   seat(shop, BILL, 29)
+  if (isLate) shop.till.db.write((tx) => tx.prepare('DELETE FROM orders').run())
   shop.till.db.write((tx) => {
     tx.prepare("INSERT INTO customers (id, name, loyalty_points) VALUES ('cem', 'Cem', 1000)").run()
     tx.prepare("UPDATE orders SET customer_id = 'cem'").run()
@@ -102,6 +104,11 @@ const keep =
     const { id } = till.db.prepare<OrderLine>('SELECT * FROM order_items ORDER BY unit_price').get()!
     return qty ? updateOrderItem(till, id, { qty }) : removeOrderItem(till, id)
   }
+
+const discount =
+  (discount_value: number): Act =>
+  ({ till }) =>
+    updateOrder(till, BILL, { discount_type: 'fixed', discount_value })
 
 const points =
   (points: number): Act =>
@@ -160,14 +167,18 @@ const refund = refundOf(10)
 interface Shift {
   tills: string
   parted?: number
+  /** The second till opens the table when it has something to do there. */
+  isLate?: boolean
 }
 
-async function evening(acts: readonly Act[], { tills: who, parted }: Shift, expected?: string) {
+async function evening(acts: readonly Act[], { tills: who, parted, isLate }: Shift, expected?: string) {
   const clock = handClock()
   const office = demoShop()
   office.giftCards = [{ code: NOTE, kind: 'credit', balance: 100, held: {}, debits: {} }]
   const tills = await Promise.all(
-    (who.includes('b') ? ['Bar', 'Terrace'] : ['Bar']).map((name) => open(clock, office, name)),
+    (who.includes('b') ? ['Bar', 'Terrace'] : ['Bar']).map((name, at) =>
+      open(clock, office, name, at > 0 && isLate),
+    ),
   )
   for (const { till, lan } of tills) startLanPeer(till, lan)
   const until = (isSo: () => unknown) =>
@@ -181,8 +192,10 @@ async function evening(acts: readonly Act[], { tills: who, parted }: Shift, expe
       )
       .catch(() => {})
   const copies = () =>
-    tills.map(({ till }) => {
-      const { status, total, paid_amount, gift_holds } = orderById(till.db, BILL)!
+    tills.flatMap(({ till }) => {
+      const order = orderById(till.db, BILL)
+      if (!order) return []
+      const { status, total, paid_amount, gift_holds } = order
       return hasEnded(status) ? status : JSON.stringify([total, paid_amount, gift_holds])
     })
 
@@ -192,7 +205,8 @@ async function evening(acts: readonly Act[], { tills: who, parted }: Shift, expe
     // Whoever is refused goes to the other till.
     const [first, other] = who[step % who.length] === 'b' ? [tills[1]!, tills[0]!] : tills
     for (const shop of [first!, other ?? []].flat()) {
-      await takeOverTable(shop.till, 'table-5')
+      const isOpen = async () => orderById(shop.till.db, BILL) ?? (await takeOverTable(shop.till, 'table-5'))
+      await until(async () => Boolean(await isOpen()))
       const answer = fieldsOf(await act(shop))
       answers.push(textOf(answer.reason) || 'ok')
       if (answer.ok !== false) break
@@ -272,14 +286,23 @@ test.each<[string, Act[], whole?: 'while they hear each other']>([
   expect([alone.found, ...differing]).toEqual([alone.found])
 })
 
-test('guests who shared a credit note at two tills get all of it back, one half in cash', async () => {
-  const { found } = await evening([note(10), share(2), share(), refund, refund], { tills: 'ab' })
-  expect(JSON.parse(found)).toMatchObject({ drawer: -5, note: [95] })
-})
+test.each([false, true])(
+  'a credit note that two tills shared gets back what it paid (opened late: %s)',
+  async (isLate) => {
+    const shift = { tills: 'aabab', isLate }
+    const { found } = await evening([note(10), share(2), share(), refund, refund], shift)
+    expect(JSON.parse(found)).toMatchObject({ drawer: 0, note: [100] })
+  },
+)
 
 test('of gift cards that were entered at two tills, that of the till that takes the money pays', async () => {
   const { found } = await evening([giftCard(20), giftCard(5), payAll], { tills: 'ab' })
   expect(JSON.parse(found)).toMatchObject({ drawer: 29, note: [80], bills: ['order-1 closed 29'] })
+})
+
+test('a credit note pays less when a discount follows at the other till', async () => {
+  const { found } = await evening([note(25), share(2), discount(8), payAll], { tills: 'aabb' })
+  expect(JSON.parse(found)).toMatchObject({ drawer: 2, note: [81] })
 })
 
 test('an old word of a payment ends no bill that was taken up again since', async () => {

@@ -53,6 +53,7 @@ import type { Till } from '@zoltpos/till/till'
 import type { CheckedSale } from './checked-sale'
 import type { CreatedReceipt } from './created-receipt'
 import { linkFdmEvent } from './fiscal-links'
+import { takeNotes } from './notes-taken'
 import { chosenIn, linesToPrint, linesToSell, type PrintedLine } from './sold-lines'
 import { type NewReceipt, writeReceipt } from './write-receipt'
 
@@ -177,7 +178,7 @@ function write(till: Till, tx: Tx, asked: AskedSale, signed: SaleSignature): Wri
   })
   recomputePaidAmount(tx, order_id)
   noteSplitProgress(tx, sale)
-  const gift = settleGiftHolds(tx, sale, training)
+  const gift = settleGiftHolds(tx, sale, training, { ...receipt, settled, before: bill.settled })
   const document = recordFiscalDocument(tx, till, id, signed)
   if (!training) {
     tx.prepare("UPDATE settings SET value = ?, updated_at = ? WHERE key = 'receipt_counter'").run(
@@ -235,7 +236,12 @@ function noteSplitProgress(tx: Tx, { order_id, request }: CheckedSale) {
 }
 
 /** Holds of gift cards are debited with the receipt; a training sale gives them back. */
-function settleGiftHolds(tx: Tx, { order_id, request }: CheckedSale, training: boolean) {
+function settleGiftHolds(
+  tx: Tx,
+  { order_id, request }: CheckedSale,
+  training: boolean,
+  receipt: Parameters<typeof takeNotes>[3],
+) {
   const paid = holdCommitsFromPayments(request.payments)
   const ids = new Set(holdIdsOf(paid))
   const onOrder = takeOrderGiftHolds(tx, order_id).filter((hold) => !ids.has(hold.hold_id))
@@ -244,8 +250,9 @@ function settleGiftHolds(tx: Tx, { order_id, request }: CheckedSale, training: b
     queueGiftHoldReleases(tx, holdIdsOf(holds))
     return { holds: holds.length, notes: [], debits: new Map<string, string>() }
   }
-  const debits = new Map([...queueGiftHoldCommits(tx, paid), ...queueCreditNoteCommits(tx, onOrder)])
-  return { holds: holds.length, notes: onOrder, debits }
+  const notes = takeNotes(tx, order_id, onOrder, receipt)
+  const debits = new Map([...queueGiftHoldCommits(tx, paid), ...queueCreditNoteCommits(tx, notes)])
+  return { holds: holds.length, notes, debits }
 }
 
 /** `debits` names what became of each hold: of a gift card that paid, or of a credit note among the lines. */

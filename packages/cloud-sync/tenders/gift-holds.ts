@@ -37,7 +37,7 @@ function cleanHold(value: unknown): GiftHold | null {
   return isHoldId(hold.hold_id) && hold.code && hold.amount > 0 ? (hold as GiftHold) : null
 }
 
-const cleanHolds = (values: unknown) =>
+export const cleanHolds = (values: unknown) =>
   (Array.isArray(values) ? values : []).map(cleanHold).filter((hold) => hold !== null)
 
 /** What a sale's gift-card lines take from holds; several lines of one hold count as one. */
@@ -100,33 +100,10 @@ export function addOrderGiftHold(tx: Tx, orderId: string, value: unknown): boole
   return setOrderGiftHolds(tx, orderId, [...others, hold])
 }
 
-/** Another till has taken a credit note into its copy of the order, or off it. It counts while the bill has its line. */
-export function learnGiftHolds(
-  tx: Tx,
-  orderId: string,
-  told: unknown,
-  gone: readonly Pick<LineFields, 'credit_note'>[] = [],
-) {
-  const before = orderGiftHolds(tx, orderId)
-  const known = before.filter((hold) => !gone.some((line) => isLineOfNote(line, hold)))
-  const hasLine = tx.prepare(
-    'SELECT 1 FROM order_items WHERE order_id = ? AND ABS(unit_price + ?) < 0.005 AND credit_note = ?',
-  )
-  const news = cleanHolds(told).filter(
-    ({ hold_id, code, amount }) =>
-      !known.some((hold) => hold.hold_id === hold_id && hold.amount === amount) &&
-      hasLine.get(orderId, amount, endOfCode(code)),
-  )
-  if (!news.length && known.length === before.length) return
-  const others = known.filter(({ hold_id }) => !news.some((hold) => hold.hold_id === hold_id))
-  const all = [...others, ...news]
-  setOrderGiftHolds(tx, orderId, all.length ? all : null)
-}
-
 /** Reads the order's holds and takes them off it. */
 export function takeOrderGiftHolds(tx: Tx, orderId: string): GiftHold[] {
   const holds = orderGiftHolds(tx, orderId)
-  if (holds.length > 0) setOrderGiftHolds(tx, orderId, null)
+  if (holds.length > 0) setOrderGiftHolds(tx, orderId, [])
   return holds
 }
 
@@ -134,28 +111,10 @@ export function takeOrderGiftHolds(tx: Tx, orderId: string): GiftHold[] {
 export const isLineOfNote = (line: Pick<LineFields, 'credit_note'>, { code }: { code: string }) =>
   line.credit_note === endOfCode(code)
 
-/** The credit note of a line pays less for its order than it was to, or nothing. Answers how much less. */
-export function lowerGiftHold(
-  tx: Tx,
-  line: Pick<LineFields, 'credit_note'> & { order_id: string },
-  euros: number,
-): number {
-  const holds = orderGiftHolds(tx, line.order_id)
-  const own = holds.find((hold) => isLineOfNote(line, hold))
-  if (!own) return 0
-  const less = Math.min(euros, own.amount)
-  const left = holds.flatMap((hold) => {
-    const amount = hold === own ? r2(own.amount - less) : hold.amount
-    return amount > 0 ? [{ ...hold, amount }] : []
-  })
-  if (less === own.amount) queueGiftHoldReleases(tx, [own.hold_id])
-  setOrderGiftHolds(tx, line.order_id, left.length > 0 ? left : null)
-  return less
-}
-
-const setOrderGiftHolds = (tx: Tx, orderId: string, holds: GiftHold[] | null) =>
-  tx.prepare('UPDATE orders SET gift_holds = ? WHERE id = ?').run(holds && JSON.stringify(holds), orderId)
-    .changes > 0
+export const setOrderGiftHolds = (tx: Tx, orderId: string, holds: readonly GiftHold[]) =>
+  tx
+    .prepare('UPDATE orders SET gift_holds = ? WHERE id = ?')
+    .run(holds.length ? JSON.stringify(holds) : null, orderId).changes > 0
 
 /** Answers the debit that each hold becomes. */
 export const queueGiftHoldCommits = (tx: Tx, holds: GiftHold[]) => queueCommits(tx, holds, () => randomUUID())
@@ -227,16 +186,6 @@ export async function giftCardReleaseQueue(
     till.log.error('[cloud] gift release queue failed:', error)
     return { ok: false, queued: 0 }
   }
-}
-
-export async function releaseOrderGiftHolds(
-  till: HoldTill,
-  orderId: string,
-): Promise<{ ok: boolean; released: number }> {
-  const holds = till.db.write((tx) => takeOrderGiftHolds(tx, orderId))
-  if (holds.length === 0) return { ok: true, released: 0 }
-  const { ok, queued } = await giftCardReleaseQueue(till, holdIdsOf(holds))
-  return { ok, released: queued }
 }
 
 interface QueuedHold {

@@ -1,11 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import {
-  type GiftHold,
-  isLineOfNote,
-  lowerGiftHold,
-  queueGiftHoldCommits,
-} from '@zoltpos/cloud-sync/tenders/gift-holds'
+import { type GiftHold, isLineOfNote, queueGiftHoldCommits } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import { queueRefunds } from '@zoltpos/cloud-sync/tenders/gift-refunds'
+import { lowerGiftHold } from '@zoltpos/cloud-sync/tenders/shared-notes'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { r2 } from '@zoltpos/pos-core/money'
@@ -188,10 +184,9 @@ export const debitsOfNote = (db: Db, line: NoteLine): (NoteDebit & { receiptId: 
 
 /** The credit note of a line is to pay less for it, or nothing. Answers how much less. */
 export function lowerCreditNote(tx: Tx, line: NoteLine, euros: number): number {
-  const taken = debitsOfNote(tx, line)
-  if (!taken.length) return lowerGiftHold(tx, line, euros)
-  let missing = euros
-  for (const { receiptId, ...debit } of taken) {
+  // What waits for the next receipt goes first.
+  let missing = r2(euros - lowerGiftHold(tx, line, euros))
+  for (const { receiptId, ...debit } of debitsOfNote(tx, line)) {
     const less = Math.min(missing, debit.amount)
     if (!(less > 0)) break
     missing = r2(missing - less)

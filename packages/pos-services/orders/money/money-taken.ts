@@ -9,6 +9,7 @@ import {
   takeOrderGiftHolds,
 } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import { queueRefunds } from '@zoltpos/cloud-sync/tenders/gift-refunds'
+import { releaseHolds } from '@zoltpos/cloud-sync/tenders/shared-notes'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { takePayments } from '@zoltpos/pos-core/bill-split'
@@ -220,7 +221,8 @@ function giveBackGiftCards(tx: Tx, order: Order): boolean {
   const held = lines.filter(isGiftCard(tx))
   const debits = held.flatMap(({ redeem_id }) => redeem_id ?? [])
   if (debits.length) queueRefunds(tx, debits)
-  const released = queueGiftHoldReleases(tx, holdIdsOf([...held, ...takeOrderGiftHolds(tx, order.id)]))
+  const released =
+    queueGiftHoldReleases(tx, holdIdsOf(held)) + releaseHolds(tx, takeOrderGiftHolds(tx, order.id))
   if (held.length > 0) {
     writePayments(
       tx,

@@ -1,4 +1,4 @@
-import { learnGiftHolds } from '@zoltpos/cloud-sync/tenders/gift-holds'
+import { learnGiftHolds, leaveToOthers } from '@zoltpos/cloud-sync/tenders/shared-notes'
 import { insertRow, knownId } from '@zoltpos/local-db/insert'
 import type { Tx } from '@zoltpos/local-db/store'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
@@ -17,6 +17,7 @@ import {
   unitsTouched,
   unlessOverpaid,
 } from '../money/charged-lines'
+import { leftOfOrder } from '../money/due'
 import { closeWhenPaid } from '../money/ending'
 import { countLateRefunds, type LineQty, recomputePaidAmount } from '../money/paid-by-receipts'
 import { bcastTableForOrder } from './announce'
@@ -156,6 +157,7 @@ function merge(
   tx.prepare('UPDATE orders SET revision = MAX(revision, ?) WHERE id = ?').run(peer.revision ?? 0, orderId)
   if (news.length || gone.length || isLess || terms) recalcOrderTotal(tx, orderId)
   if (paid) recomputePaidAmount(tx, orderId)
+  if (paid && leftOfOrder(tx, orderId, nowMs).isCovered) leaveToOthers(tx, orderId)
   const isPartPaid = orderById(tx, orderId)!.paid_amount > 0
   if (isPartPaid && keepCharged(tx, mine, linesOf(tx, orderId), takenOff, unitsKept))
     recalcOrderTotal(tx, orderId)

@@ -1,3 +1,4 @@
+import { leaveToOthers } from '@zoltpos/cloud-sync/tenders/shared-notes'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import type { PeerEvent } from '@zoltpos/pos-core/events'
@@ -98,6 +99,7 @@ function endCopy({ clock }: Till, tx: Tx, copy: Order, ended: EndedOrder): Ended
     `UPDATE orders SET status = ?, closed_at = COALESCE(closed_at, ?), updated_at = ?, version = version + 1
      WHERE id = ?`,
   ).run(status, now, now, id)
+  if (status === 'closed') leaveToOthers(tx, id)
   const amount = settleHeld(tx, copy)
   if (status === 'cancelled') {
     releaseOrderVariants(tx, id)
