@@ -41,6 +41,22 @@ test('one phone with half-open connections keeps nobody out, and nobody sends wh
   stranger.destroy()
 })
 
+test('whoever asks on without waiting for answers gets none', async () => {
+  const { url, lan } = await shopTill()
+  onTestFinished(() => lan.stopServer())
+  const phone = connect({ port: Number(new URL(url).port), host: '127.0.0.1' })
+  let heard = ''
+  phone
+    .on('error', () => {})
+    .on('data', (bytes) => {
+      heard += bytes
+    })
+  phone.write('GET /api/services HTTP/1.1\r\nHost: till\r\n\r\n'.repeat(200))
+  await new Promise<void>((done) => phone.once('close', () => done()))
+  expect(heard).toBe('')
+  expect((await fetch(`${url}/api/services`)).status).toBe(200)
+})
+
 test('forty phones behind one router that have ordered keep the next waiter waiting for nothing', async () => {
   const { url, lan } = await shopTill()
   onTestFinished(() => lan.stopServer())

@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo, Socket } from 'node:net'
 import { pipeline } from 'node:stream/promises'
 import type { Log } from '@zoltpos/runtime/log'
+import { letOthers } from '@zoltpos/runtime/turns'
 import type { PeerGuard, PeerProof } from '../peers/guard'
 import { sha256Of } from '../peers/signing'
 import { remoteIPv4 } from './addresses'
@@ -26,10 +27,24 @@ const SECOND = 1000
 /** In all, and from one address: a single phone must leave room for everybody else. */
 const MOST_CONNECTIONS = 500
 const MOST_OF_ONE = 40
+/** On one connection. Phones and tills wait for an answer before they ask again. */
+const MOST_UNANSWERED = 4
+
+/** However much one address asks for, everybody else is heard between two of its requests. */
+function createTurns() {
+  const last = new Map<string, Promise<void>>()
+  return async (client: string) => {
+    const turn = (last.get(client) ?? Promise.resolve()).then(letOthers)
+    last.set(client, turn)
+    await turn
+    if (last.get(client) === turn) last.delete(client)
+  }
+}
 
 /** For phones, guests and the shop's other tills. Whatever lies under `/peer/` is for tills that know the shop's key. */
 export async function startWebServer({ routes, guard, host, log }: WebServerOptions): Promise<WebServer> {
   const routeOf = createRouter(routes)
+  const turnOf = createTurns()
 
   async function serve(request: IncomingMessage, response: ServerResponse) {
     const { method = 'GET', url: target = '/' } = request
@@ -53,13 +68,11 @@ export async function startWebServer({ routes, guard, host, log }: WebServerOpti
     if (proof && sha256Of(body.raw) !== proof.bodySha) {
       return send(response, peerRefusal('body_mismatch'), null)
     }
-    const answer = await route.answer({
-      params,
-      query: url.searchParams,
-      header,
-      body: body.fields,
-      client: remoteIPv4(request.socket.remoteAddress) ?? request.socket.remoteAddress ?? '?',
-    })
+    const client = remoteIPv4(request.socket.remoteAddress) ?? request.socket.remoteAddress ?? '?'
+    // The other tills don't wait: they ask whether a bill is being paid.
+    if (!proof) await turnOf(client)
+    const { searchParams: query } = url
+    const answer = await route.answer({ params, query, header, body: body.fields, client })
     return send(response, answer, proof)
   }
 
@@ -80,26 +93,26 @@ export async function startWebServer({ routes, guard, host, log }: WebServerOpti
     else response.end(content)
   }
 
-  const server = createServer(
-    {
-      headersTimeout: 10 * SECOND,
-      requestTimeout: 60 * SECOND,
-      keepAliveTimeout: 30 * SECOND,
-      // Node looks every 30 s otherwise, whatever the limits are.
-      connectionsCheckingInterval: SECOND,
-    },
-    (request, response) => {
-      serve(request, response).catch((error) => {
-        // A phone that went out of reach while it was sending is no fault.
-        if (!request.socket.destroyed)
-          log.error(`[server] ${request.method} ${request.url?.split('?')[0]}:`, error)
-        if (response.headersSent) response.destroy()
-        else void send(response, refuse(500, 'internal_error'), null)
-      })
-    },
-  )
+  const server = createServer({
+    headersTimeout: 10 * SECOND,
+    requestTimeout: 60 * SECOND,
+    keepAliveTimeout: 30 * SECOND,
+    // Node looks every 30 s otherwise, whatever the limits are.
+    connectionsCheckingInterval: SECOND,
+  })
   server.maxConnections = MOST_CONNECTIONS
-  limitEachAddress(server)
+  limitConnections(server)
+  server.on('request', (request, response) => {
+    // What was read with the request that was one too many.
+    if (request.socket.destroyed) return
+    serve(request, response).catch((error) => {
+      // A phone that went out of reach while it was sending is no fault.
+      if (!request.socket.destroyed)
+        log.error(`[server] ${request.method} ${request.url?.split('?')[0]}:`, error)
+      if (response.headersSent) response.destroy()
+      else void send(response, refuse(500, 'internal_error'), null)
+    })
+  })
   await new Promise<void>((listening, failed) => {
     server.once('error', failed)
     server.listen(0, host, listening)
@@ -126,17 +139,22 @@ interface Connection {
  * Behind one address there may be a single phone, or a router with all waiters of the terrace. Phones keep connections that
  * they don't use: the oldest of those makes room for a new one.
  */
-function limitEachAddress(server: Server) {
+function limitConnections(server: Server) {
   const open = new Map<string, Set<Connection>>()
   const known = new WeakMap<Socket, Connection>()
+  const idleOf = (connections: Set<Connection>) =>
+    [...connections].find(({ socket, requests, read }) => requests === 0 && socket.bytesRead === read)
+  const end = (connection: Connection, own: Set<Connection>) => {
+    own.delete(connection)
+    connection.socket.destroy()
+  }
   server.on('connection', (socket) => {
     const from = socket.remoteAddress ?? ''
     const own = open.get(from) ?? new Set()
     if (own.size >= MOST_OF_ONE) {
-      const idle = [...own].find(({ socket, requests, read }) => requests === 0 && socket.bytesRead === read)
+      const idle = idleOf(own)
       if (!idle) return void socket.destroy()
-      own.delete(idle)
-      idle.socket.destroy()
+      end(idle, own)
     }
     const connection: Connection = { socket, requests: 0, read: null }
     known.set(socket, connection)
@@ -150,6 +168,7 @@ function limitEachAddress(server: Server) {
     const connection = known.get(socket)
     if (!connection) return
     connection.requests++
+    if (connection.requests > MOST_UNANSWERED) socket.destroy()
     response.on('close', () => {
       connection.requests--
       connection.read = socket.bytesRead
