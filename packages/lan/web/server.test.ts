@@ -57,6 +57,31 @@ test('whoever asks on without waiting for answers gets none', async () => {
   expect((await fetch(`${url}/api/services`)).status).toBe(200)
 })
 
+test('one device with many addresses shuts nobody out', async () => {
+  const { url, lan } = await shopTill()
+  onTestFinished(() => lan.stopServer())
+  const port = Number(new URL(url).port)
+  const endless =
+    'POST /api/book HTTP/1.1\r\nHost: till\r\nContent-Type: application/json\r\nContent-Length: 99\r\n\r\n'
+  const sockets = Array.from({ length: 520 }, (_, at) =>
+    connect({ port, host: '127.0.0.1', localAddress: `127.0.1.${1 + (at % 13)}` }),
+  )
+  onTestFinished(() => {
+    for (const socket of sockets) socket.destroy()
+  })
+  await Promise.all(
+    sockets.map((socket) =>
+      once(
+        socket.on('error', () => {}),
+        'connect',
+      ),
+    ),
+  )
+  for (const socket of sockets) socket.write(endless)
+  expect((await fetch(`${url}/api/services`)).status).toBe(200)
+  await expect.poll(() => sockets.filter(({ closed }) => closed).length).toBe(21)
+})
+
 test('forty phones behind one router that have ordered keep the next waiter waiting for nothing', async () => {
   const { url, lan } = await shopTill()
   onTestFinished(() => lan.stopServer())

@@ -100,7 +100,6 @@ export async function startWebServer({ routes, guard, host, log }: WebServerOpti
     // Node looks every 30 s otherwise, whatever the limits are.
     connectionsCheckingInterval: SECOND,
   })
-  server.maxConnections = MOST_CONNECTIONS
   limitConnections(server)
   server.on('request', (request, response) => {
     // What was read with the request that was one too many.
@@ -137,7 +136,7 @@ interface Connection {
 
 /**
  * Behind one address there may be a single phone, or a router with all waiters of the terrace. Phones keep connections that
- * they don't use: the oldest of those makes room for a new one.
+ * they don't use: the oldest of those makes room for a new one. In a full house, whoever has the most makes room.
  */
 function limitConnections(server: Server) {
   const open = new Map<string, Set<Connection>>()
@@ -151,10 +150,14 @@ function limitConnections(server: Server) {
   server.on('connection', (socket) => {
     const from = socket.remoteAddress ?? ''
     const own = open.get(from) ?? new Set()
+    const all = [...open.values()]
     if (own.size >= MOST_OF_ONE) {
       const idle = idleOf(own)
       if (!idle) return void socket.destroy()
       end(idle, own)
+    } else if (all.reduce((sum, { size }) => sum + size, 0) >= MOST_CONNECTIONS) {
+      const most = all.reduce((most, each) => (each.size > most.size ? each : most))
+      end(idleOf(most) ?? [...most][0]!, most)
     }
     const connection: Connection = { socket, requests: 0, read: null }
     known.set(socket, connection)
