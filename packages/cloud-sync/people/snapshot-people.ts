@@ -125,6 +125,15 @@ export function applyStaff(till: Pick<Till, 'vault' | 'log'>, tx: Tx, staff: Fie
   return applied
 }
 
+/** A code passes from who has left to who is new, in whichever order they are listed: two rows can't hold it. */
+function freeCode(tx: Tx, staffId: string, code: string | null, isAtWork: boolean): string | null {
+  if (!code) return null
+  const isTaken = tx.prepare('SELECT 1 FROM staff WHERE cashier_code = ? AND id <> ? AND active = 1')
+  if (!isAtWork && isTaken.get(code, staffId)) return null
+  tx.prepare('UPDATE staff SET cashier_code = NULL WHERE cashier_code = ? AND id <> ?').run(code, staffId)
+  return code
+}
+
 /** Without a hash a known member keeps theirs. */
 export function writeStaff(
   { vault }: Pick<Till, 'vault'>,
@@ -134,19 +143,17 @@ export function writeStaff(
 ) {
   const id = textOf(item.id)
   const role = oneOf(item.role, STAFF_ROLES, 'cashier')
-  const code = textOrNull(item.cashier_code)
+  const active = numberOr(item.active, 1)
   const insz = textOf(item.insz).replace(/\D/g, '')
   const known = tx.prepare<{ pin_hash: string }>('SELECT pin_hash FROM staff WHERE id = ?').get(id)
-  // A code passes from who has left to who is new; the row that still holds it would keep the new one out.
-  if (code)
-    tx.prepare('UPDATE staff SET cashier_code = NULL WHERE cashier_code = ? AND id <> ?').run(code, id)
+  const code = freeCode(tx, id, textOrNull(item.cashier_code), active === 1)
   upsertRow(tx, 'staff', {
     id,
     name: textOf(item.name),
     pin_hash: hash ?? known?.pin_hash ?? NO_PIN,
     role,
     color: textOf(color) || '#3B82F6',
-    active: numberOr(item.active, 1),
+    active,
     cashier_code: code,
     is_supervisor: Number(isSupervisorStaff({ role, is_supervisor: Number(item.is_supervisor) })),
     insz: insz.length === 11 ? vault.sealValue(insz) : null,

@@ -154,6 +154,10 @@ test('staff keep a PIN that is not sent again, and a code passes on to who is ne
   // Somebody who left keeps no code either, though the back office doesn't list them any more.
   await apply({ pos_employees: [{ id: 'newer', name: 'Newer', cashier_code: '7' }] })
   expect(row('staff', 'newer')?.cashier_code).toBe('7')
+  // Nor while they are listed after who has it now.
+  const leaver = { id: 'new', name: 'New', cashier_code: '7', active: 0 }
+  await apply({ pos_employees: [{ id: 'newest', name: 'Newest', cashier_code: '7' }, leaver] })
+  expect([row('staff', 'newest')?.cashier_code, row('staff', 'new')?.cashier_code]).toEqual(['7', null])
 })
 
 test("the back office's settings lie beside the till's own; only what both share is written under its name", async () => {
