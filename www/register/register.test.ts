@@ -424,6 +424,29 @@ describe('quantities', () => {
     expect(shop.stored(order)).toEqual(['2 Beer 4'])
   })
 
+  test('a dish of which the kitchen has a part comes off with one question', async () => {
+    const order = await rungUp('beer', 2)
+    await shop.orders['db:orders:fire-all'](order)
+    await reloadCart('test')
+    await tap('beer')
+    await settled()
+    expect(shop.stored(order)).toEqual(['2 Beer 4', '1 Beer 4'])
+    const asked: unknown[] = []
+    const stop = useVoidReasonStore.subscribe(({ pending, submit }) => {
+      if (!pending) return
+      asked.push([pending.amount, pending.sentToKitchen])
+      submit('Returned', true)
+    })
+    await changeQty(line(), 0)
+    stop()
+    await settled()
+    expect([asked, shop.stored(order)]).toEqual([[[8, true]], ['1 Beer 4']])
+    expect(shell.called('cancellation:record').map(([record]) => record)).toMatchObject([
+      { amount: 4, kitchen_return: false },
+      { amount: 4, kitchen_return: true },
+    ])
+  })
+
   test('a dish takes its add-ons along', async () => {
     const order = await rungUp('beer', 1)
     for (const name of ['+ Egg', '+ Ham'])

@@ -59,7 +59,7 @@ export async function weighAgain(shown: CartLine, weight: number): Promise<void>
   const line = lineNow(shown)
   const unit = line && weighedIn(line)
   if (!unit || weight === line.qty || isCharged(line, weight)) return
-  if (weight < line.qty && !(await mayTakeOff(line, line.qty - weight, orderId))) return
+  if (weight < line.qty && !(await mayTakeOff([{ line, qty: line.qty - weight }], orderId))) return
   const { updateItemQty, patchItems } = useCartStore.getState()
   updateItemQty(line.id, weight)
   patchItems([{ id: line.id, product_name: withWeight(line.product_name, weight, unit) }])
@@ -87,23 +87,23 @@ function moveQty(line: CartLine, by: number) {
 
 async function takeOff(shown: CartLine, by: number, orderId: string | null, wasLeft: boolean): Promise<void> {
   const line = lineNow(shown) ?? (wasLeft && shown)
+  if (!line) return
   // What nobody makes yet goes first.
-  const unsent = line && isInKitchen(line) && unsentTwin(line)
-  if (unsent) {
-    const units = Math.min(by, unsent.qty)
-    await takeOff(unsent, units, orderId, false)
-    if (by > units) await takeOff(line, by - units, orderId, wasLeft)
-    return
-  }
-  if (!line || isRefused(line, line.qty - by)) return
-  const removed = Math.min(by, line.qty)
-  if (!(await mayTakeOff(line, removed, orderId))) return
+  const unsent = isInKitchen(line) && unsentTwin(line)
+  const spare = unsent ? Math.min(by, unsent.qty) : 0
+  const units = [
+    ...(unsent ? [{ line: unsent, qty: spare }] : []),
+    ...(by > spare ? [{ line, qty: Math.min(by - spare, line.qty) }] : []),
+  ].filter(({ line, qty }) => !isRefused(line, line.qty - qty))
+  if (units.length === 0 || !(await mayTakeOff(units, orderId))) return
 
   // Whoever takes a unit off may be at the next table before that was allowed, or back again.
-  if (takeOffHere(line, removed)) return
-  await afterSaves(async () => {
-    if (!takeOffHere(line, removed)) await takeOffElsewhere(orderId, line, removed)
-  })
+  for (const { line, qty } of units) {
+    if (takeOffHere(line, qty)) continue
+    await afterSaves(async () => {
+      if (!takeOffHere(line, qty)) await takeOffElsewhere(orderId, line, qty)
+    })
+  }
 }
 
 /** False when the cart doesn't have the line. */
@@ -165,22 +165,32 @@ function isRefused(line: CartLine, newQty: number): boolean {
   return reason !== null || isCharged(line, newQty)
 }
 
-/** Asks whoever has to agree, and tells who has to know: also about the add-ons that go with a dish. */
-async function mayTakeOff(line: CartLine, qty: number, orderId: string | null): Promise<boolean> {
-  const credit = isCreditLine(line)
+/** Units of one dish: some of them may be in the kitchen, others not. */
+type Units = { line: CartLine; qty: number }[]
+
+/** Asks whoever has to agree, once, and tells who has to know: also about the add-ons that go with a dish. */
+async function mayTakeOff(units: Units, orderId: string | null): Promise<boolean> {
+  const credit = units.some(({ line }) => isCreditLine(line))
   if (!credit && !(await requireSupervisor('item_void'))) return false
   const { items } = useCartStore.getState()
-  const addOns = addOnsWith(line, -qty, items)
-  const amount = r2(
-    addOns.reduce((sum, { line, units }) => sum - units * line.unit_price, qty * line.unit_price),
-  )
-  const sent = !credit && Boolean(line.db_id) && line.status !== 'pending'
-  const { proceed, reason, kitchenReturn } = await requireVoidReason(amount, lineName(line), sent)
+  const leaving = units.flatMap(({ line, qty }) => {
+    const sent = !credit && Boolean(line.db_id) && line.status !== 'pending'
+    const addOns = addOnsWith(line, -qty, items).map((addOn) => ({
+      line: addOn.line,
+      qty: -addOn.units,
+      sent,
+    }))
+    return [{ line, qty, sent }, ...addOns]
+  })
+  const amount = r2(leaving.reduce((sum, { line, qty }) => sum + qty * line.unit_price, 0))
+  const sent = leaving.some(({ sent }) => sent)
+  const { proceed, reason, kitchenReturn } = await requireVoidReason(amount, lineName(units[0]!.line), sent)
   if (!proceed) return false
   if (credit) return true
-  const why = { reason: reason ?? null, kitchen_return: kitchenReturn === true }
-  await recordRemoval(line, qty, orderId, why)
-  for (const addOn of addOns) await recordRemoval(addOn.line, -addOn.units, orderId, why)
+  for (const { line, qty, sent } of leaving) {
+    const kitchen_return = kitchenReturn === true && sent
+    await recordRemoval(line, qty, orderId, { reason: reason ?? null, kitchen_return })
+  }
   return true
 }
 
