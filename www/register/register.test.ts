@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { shell } from '../shell/testing'
+import { useAuthStore } from '../state/auth'
 import { useConfigStore } from '../state/config'
 import { useVoidReasonStore } from '../state/void-reasons'
 import { useToast } from '../ui/toast'
@@ -11,7 +12,7 @@ import { switchPriceList } from './cart/repricing'
 import { persistAllNewItems } from './cart/saving'
 import { reloadCatalog } from './catalogue/catalogue-loading'
 import { tryMarkdownBarcode, tryScaleBarcode } from './codes/price-labels'
-import { dialogData } from './dialogs/open'
+import { dialogData, openDialog } from './dialogs/open'
 import { fireSuite, sendComanda } from './kitchen'
 import { leavePos, leaveReceipt } from './leaving'
 import { openPayment, reloadCart } from './order'
@@ -324,6 +325,15 @@ describe('opening the register', () => {
     shell.settings.cash_rounding = '0.05'
     shell.emit('settings:changed', ['cash_rounding'])
     await vi.waitFor(() => expect(usePosScreenStore.getState().cashRounding).toBe(0.05))
+    leave()
+  })
+
+  test('a manager who becomes a cashier while editing articles sells them again', async () => {
+    const leave = shop.enter()
+    screen.setState({ editMode: true, selectMode: true })
+    openDialog('product', { product: 'new' })
+    useAuthStore.setState({ currentStaff: { id: 'ada', name: 'Ada', role: 'cashier' } })
+    expect([screen.getState(), openDialogs()]).toMatchObject([{ editMode: false, selectMode: false }, []])
     leave()
   })
 

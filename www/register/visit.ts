@@ -1,11 +1,13 @@
+import { isAdminRole } from '@zoltpos/pos-core/staff-roles'
 import { api } from '../shell/api'
+import { useAuthStore } from '../state/auth'
 import { askedSince } from './cart/bill'
 import { useCartStore } from './cart/cart'
 import { catalogueIndex, firstCategory, storedSortMode } from './catalogue/catalogue'
 import { followCloud, refreshCatalogue, reloadExtras } from './catalogue/catalogue-loading'
 import { followReaders } from './codes/scanner'
 import { feedCustomerDisplay } from './customer-display'
-import { dialogData } from './dialogs/open'
+import { closeDialog, dialogData } from './dialogs/open'
 import { registerFlags } from './flags'
 import { goHome, setNavigate } from './leaving'
 import { openOrder, readOrder } from './order'
@@ -45,6 +47,7 @@ export function enter(navigate: (path: string) => void): () => void {
     followReaders(),
     api.onSettingsChanged(() => void readRegisterSettings().catch(logged('settings'))),
     screen.subscribe(followView),
+    useAuthStore.subscribe(({ currentStaff }) => isAdminRole(currentStaff?.role) || endEditing()),
   ]
   return () => {
     for (const end of ends) end()
@@ -85,6 +88,12 @@ function watchRemovedLines() {
     clearTimeout(timer)
     end()
   }
+}
+
+/** Whoever may no longer change the catalogue goes on selling from it. */
+function endEditing() {
+  screen.setState({ editMode: false, selectMode: false, selectedProductIds: new Set() })
+  for (const name of ['category', 'product', 'trash'] as const) closeDialog(name)
 }
 
 /** What belongs to a view of the catalogue ends with it. */
