@@ -1,3 +1,4 @@
+import { type FixedRight, PROTECTED_BY, protectedActions, type ShopRight } from '@zoltpos/pos-core/rights'
 import { create } from 'zustand'
 import { api } from '../shell/api'
 import { isCurrentStaffPrivileged, sameCashier } from './auth'
@@ -5,38 +6,9 @@ import { isCurrentStaffPrivileged, sameCashier } from './auth'
 export const SUPERVISOR_CODE_MAX_DIGITS = 10
 export const SUPERVISOR_PIN_DIGITS = 4
 
-/** What a shop may protect. */
-export type ShopRight =
-  | 'ticket_cancel'
-  | 'close_x'
-  | 'close_z'
-  | 'refund'
-  | 'refund_voucher'
-  | 'vidange'
-  | 'discount'
-  | 'item_void'
-  | 'drawer_open'
-  | 'reprint'
-  | 'hold_resume'
-  | 'change_lang'
-
-/** What is protected in every shop. */
-type FixedRight =
-  'quit_app' | 'hold_ticket' | 'ticket_reopen' | 'payment_check' | 'payment_other' | 'kds_settings'
-
 export type SupervisorRight = ShopRight | FixedRight | 'price_override'
 
-const DEFAULT_SUPERVISOR_ACTIONS: readonly ShopRight[] = [
-  'ticket_cancel',
-  'close_x',
-  'close_z',
-  'hold_resume',
-  'refund_voucher',
-  'vidange',
-  'refund',
-]
-
-type Check = (code: string, pin: string) => Promise<boolean>
+type Check = (code: string, pin: string, action: SupervisorRight) => Promise<boolean>
 
 interface Request {
   /** Tells two requests for the same action apart. */
@@ -72,7 +44,7 @@ export const useSupervisorStore = create<Supervisor>((set, get) => {
     async require(action) {
       if (isCurrentStaffPrivileged()) return true
       const stillHere = sameCashier()
-      if (!(await protectedActions()).includes(action)) return true
+      if (!(await whatIsProtected()).includes(action)) return true
       return stillHere() && ask(action)
     },
     requireAlways: async (action) => isCurrentStaffPrivileged() || ask(action),
@@ -81,7 +53,7 @@ export const useSupervisorStore = create<Supervisor>((set, get) => {
       const { pending } = get()
       if (!pending) return false
       const check = pending.verify ?? verifySupervisor
-      const allowed = await check(code.trim(), pin.trim())
+      const allowed = await check(code.trim(), pin.trim(), pending.action)
       // Cancelled, or taken over by another request, while the check ran.
       if (!allowed || get().pending !== pending) return false
       set({ pending: null })
@@ -100,20 +72,11 @@ export const requireSupervisor = (action: ShopRight) => useSupervisorStore.getSt
 export const requireSupervisorAlways = (action: FixedRight) =>
   useSupervisorStore.getState().requireAlways(action)
 
-const verifySupervisor: Check = async (code, pin) => Boolean((await api.verifySupervisor(code, pin))?.id)
+const verifySupervisor: Check = async (code, pin, action) =>
+  Boolean((await api.verifySupervisor(code, pin, action))?.id)
 
-/** A setting that cannot be read protects what is protected by default, never nothing. */
-async function protectedActions(): Promise<readonly string[]> {
-  for (const key of ['supervisor.actions', 'cloud.supervisor.actions']) {
-    try {
-      const actions = JSON.parse((await api.getSetting(key)) ?? '')
-      if (Array.isArray(actions)) return actions.map(String)
-    } catch {
-      // The next source.
-    }
-  }
-  return DEFAULT_SUPERVISOR_ACTIONS
-}
+const whatIsProtected = async () =>
+  protectedActions(await Promise.all(PROTECTED_BY.map((key) => api.getSetting(key).catch(() => null))))
 
 interface PinLock {
   /** The code is locked; otherwise it only has to wait after a wrong PIN. */

@@ -9,6 +9,7 @@ import type { Till } from '@zoltpos/till/till'
 import { keepForCooks, tellCooks } from '../kitchen/cooks'
 import { closeTickets, scheduleKdsPush } from '../kitchen/push'
 import { orderNote } from '../kitchen/ticket'
+import { mayDo } from '../staff/leave'
 import { hasPage } from './at-register'
 import { ORDER_FIELDS, type OrderPatch, type OrderUpdated } from './bill/answers'
 import { beginInMode, modeRefusal, otherMode } from './bill/mode'
@@ -33,6 +34,9 @@ const WRITABLE = [...ORDER_FIELDS, 'suite_mode', 'updated_at']
 /** Writes the fields that a patch names. An order ends only when that costs nobody money. */
 export const updateOrder = (till: Till, orderId: string, patch: OrderPatch): Promise<OrderUpdated> =>
   inTurnOfOrders(till, [orderId], async () => {
+    // Like a ticket that is cancelled.
+    if (patch.give_up_rest && !mayDo(till, 'ticket_cancel', patch.given_up_by))
+      return { ok: false, reason: 'supervisor_needed' }
     if (!endsTable(till, orderId, patch)) return update(till, orderId, patch)
     if (!patch.give_up_rest) return endTable(till, orderId, patch)
     // Another till may be cashing what is given up here.
@@ -84,7 +88,7 @@ interface Written {
 }
 
 function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
-  const { expected_version: expected, give_up_rest: givesUp = false, origin, ...fields } = patch
+  const { expected_version: expected, give_up_rest: givesUp = false, given_up_by, origin, ...fields } = patch
   const { status, customer_id: customerId } = fields
   const cancelling = status === 'cancelled'
   const ending = cancelling || status === 'closed'
@@ -136,8 +140,13 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
 
   if (outcome?.given) reportGivenBack(till, orderId, outcome.given)
   if (outcome?.lost) {
-    const details = { amount: outcome.lost }
-    logActivity(till, { action: 'order.rest_given_up', entity: 'order', entity_id: orderId, details })
+    logActivity(till, {
+      action: 'order.rest_given_up',
+      staff_id: given_up_by,
+      entity: 'order',
+      entity_id: orderId,
+      details: { amount: outcome.lost },
+    })
   }
   if (cancelling) {
     tellCooks(till, orderId)

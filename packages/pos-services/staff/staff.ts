@@ -2,6 +2,7 @@ import { ensureEmployeesFresh } from '@zoltpos/cloud-sync/people/employees'
 import type { Db } from '@zoltpos/local-db/store'
 import { isSupervisorStaff, type StaffRole } from '@zoltpos/pos-core/staff-roles'
 import type { Till } from '@zoltpos/till/till'
+import { giveLeave } from './leave'
 import { pinCheck, pinKeyForCode, pinKeyForStaff } from './pin-check'
 import { pinGate } from './pin-throttle'
 
@@ -87,10 +88,13 @@ export async function verifySupervisor(
   till: Till,
   code: string,
   pin: string,
+  right?: string,
 ): Promise<Pick<StaffMember, 'id' | 'name'> | null> {
   await refresh(till)
   const member = memberWithPin(till, code, pin)
-  return member && isSupervisorStaff(member) ? { id: member.id, name: member.name } : null
+  if (!member || !isSupervisorStaff(member)) return null
+  if (right) giveLeave(till, right)
+  return { id: member.id, name: member.name }
 }
 
 export type PinLockQuestion = string | { staffId?: string; code?: string }

@@ -91,8 +91,7 @@ async function cancel() {
   resetSaleState()
   await startFreshSale()
   void say()
-  record(givenUp)
-  await printSlip(givenUp, paid.join(' ') || t('pos.cancelled_hint'))
+  await tellGivenUp(givenUp, paid.join(' '))
 }
 
 /** Of an order that was placed outside, the cashier says whether its guest still gets it, on another receipt. */
@@ -124,6 +123,12 @@ interface GivenUp {
   table_name: string | null
   total: number
   items: { product_name: string; qty: number; unit_price: number }[]
+}
+
+/** Goods that nobody pays for leave a trace in the journal, in the back office and on paper. */
+export function tellGivenUp(givenUp: GivenUp, hint = '') {
+  record(givenUp)
+  return printSlip(givenUp, hint || translator.t('pos.cancelled_hint'))
 }
 
 async function printSlip({ items, total }: GivenUp, hint: string) {

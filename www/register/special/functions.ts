@@ -1,3 +1,4 @@
+import type { ShopRight } from '@zoltpos/pos-core/rights'
 import {
   Armchair,
   BadgePercent,
@@ -36,7 +37,6 @@ import {
 } from 'lucide-react'
 import type { TextKey } from '../../shell/i18n/keys'
 import { useAuthStore } from '../../state/auth'
-import type { ShopRight } from '../../state/supervisor'
 import type { Outcome } from '../../ui/notice'
 import { syncCloudMaster } from '../catalogue/catalogue-loading'
 import { openDialog } from '../dialogs/open'

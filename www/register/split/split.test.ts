@@ -408,20 +408,29 @@ test('a bill is closed with something left only when somebody gives it up', asyn
   useDialogStore.getState().cancel()
   await first
   expect(status()).toBe('open')
+  // It asks for the right that cancelling a ticket asks for.
+  useAuthStore.setState({ currentStaff: { id: 'ada', name: 'Ada', role: 'cashier' } })
+  const asked = () =>
+    vi.waitFor(() => expect(useSupervisorStore.getState().pending?.action).toBe('ticket_cancel'))
   const second = now().closeBill()
   await question()
-  // It asks for the right that a discount of that size asks for.
-  shell.settings['supervisor.actions'] = '["discount"]'
-  useAuthStore.setState({ currentStaff: { id: 'ada', name: 'Ada', role: 'cashier' } })
   useDialogStore.getState().submit()
-  await vi.waitFor(() => expect(useSupervisorStore.getState().pending?.action).toBe('discount'))
+  await asked()
   useSupervisorStore.getState().cancel()
   await second
   expect(status()).toBe('open')
-  delete shell.settings['supervisor.actions']
+  shell.answers['db:staff:verify-supervisor'] = () => ({ id: 'mia' })
   const third = now().closeBill()
   await question()
   useDialogStore.getState().submit()
+  await asked()
+  await useSupervisorStore.getState().submit('100', '1234')
   await third
+  // Half of the pizza is paid.
+  expect(shell.called('print:cancelled')[0]).toMatchObject([{ total: 10, items: [{ qty: 0.5 }] }])
+  expect(shell.called('cancellation:record-ticket')[0]).toMatchObject([{ total: 10, cashier_name: 'Ada' }])
+  expect(shop.row("SELECT staff_id FROM activity_log WHERE action = 'order.rest_given_up'")).toEqual({
+    staff_id: 'ada',
+  })
   expect([status(), receipts().length, cart().orderId]).toEqual(['closed', 1, null])
 })

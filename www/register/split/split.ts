@@ -32,6 +32,7 @@ import { tell } from '../message'
 import { openSplit, readOrder } from '../order'
 import { isAvoirLine, staff } from '../sale'
 import { usePosScreenStore } from '../screen'
+import { tellGivenUp } from '../special/cancel'
 import { type Choice, charge, type Part, type SplitState, sharesOf } from './shares'
 
 const screen = usePosScreenStore
@@ -210,21 +211,46 @@ export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
         const { left, prepaid, byAmount } = currentShares(get())
         const lost = r2(left - prepaid)
         const question = t('pos.split_close_unpaid_confirm', { amount: formatMoney(lost) })
-        // Whoever may give no discount of that size may not give the rest away either.
-        if (lost > NOTHING && !((await uiConfirm(question)) && (await requireSupervisor('discount')))) return
+        if (lost > NOTHING && !((await uiConfirm(question)) && (await requireSupervisor('ticket_cancel'))))
+          return
         await once(async () => {
           // What was taken already gets its receipt.
           if (prepaid > 0 && !(await record(byAmount(prepaid)))) return false
           if (!dialogData('split')) return true
           if (lost <= NOTHING) return await endPaid()
-          const answer = await api.updateOrder(orderId!, { status: 'closed', give_up_rest: true })
+          const givenUp = restOf(get(), lost)
+          const answer = await api.updateOrder(orderId!, {
+            status: 'closed',
+            give_up_rest: true,
+            given_up_by: staff()?.id,
+          })
           if (!answer.ok) throw new Error(refusalReason(answer))
           finish()
+          void tellGivenUp(givenUp)
           return true
         })
       },
     }
   })
+
+/** What nobody pays for. */
+function restOf(choice: Choice, total: number) {
+  const { orderId, tableName } = useCartStore.getState()
+  const { rows } = currentShares(choice)
+  return {
+    order_id: orderId!,
+    customer_name: screen.getState().orderMeta.customer?.name ?? null,
+    table_name: tableName,
+    total,
+    items: rows
+      .filter(({ left }) => left > 0)
+      .map(({ line, left }) => ({
+        product_name: line.product_name,
+        qty: left,
+        unit_price: line.unit_price,
+      })),
+  }
+}
 
 function requestOf(choice: Choice, { mode }: Part): Omit<SaleRequest, 'order_id'> {
   const { slice, people } = currentShares(choice)

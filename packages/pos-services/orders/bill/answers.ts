@@ -92,6 +92,7 @@ export type OrderPatch = Partial<Pick<Order, (typeof ORDER_FIELDS)[number]>> & {
   origin?: OrderOrigin | null
   /** Closes the order although something is due: that amount will never be collected. */
   give_up_rest?: boolean
+  given_up_by?: string | null
 }
 
 export type CancelRefusal =
@@ -108,7 +109,11 @@ export type OrderUpdated =
   | { ok: true }
   | { ok: false; reason: 'still_due'; due: number; currentVersion?: undefined }
   | (CancelRefusal & { currentVersion?: undefined })
-  | { ok: false; reason: 'paid_elsewhere' | 'to_be_made' | OtherMode; currentVersion?: undefined }
+  | {
+      ok: false
+      reason: 'paid_elsewhere' | 'to_be_made' | 'supervisor_needed' | OtherMode
+      currentVersion?: undefined
+    }
   | { ok: false; reason: 'version conflict'; currentVersion: number }
   | (FiscalFailure & { reason: 'fiscal_error'; currentVersion?: undefined })
 
