@@ -3,9 +3,11 @@ import { resumeKdsPushes } from '@zoltpos/pos-services/kitchen/push'
 import { noFiscalDevices } from '@zoltpos/till/fiscal'
 import { testTill } from '@zoltpos/till/testing'
 import type { Till } from '@zoltpos/till/till'
+import bcrypt from 'bcrypt'
 import { expect, test } from 'vitest'
 import { customerChannels } from '../customers/channels'
 import { openCounter, written } from '../receipts/testing'
+import { staffChannels } from '../staff/channels'
 import { tableChannels } from '../tables/channels'
 
 function open(doors: Partial<Till> = {}) {
@@ -83,6 +85,34 @@ test('an order on which something is due is closed only by somebody who gives th
   expect(row("SELECT details FROM activity_log WHERE action = 'order.rest_given_up'")).toEqual({
     details: '{"amount":7.5}',
   })
+})
+
+test('where a supervisor has to agree, the till itself asks for his leave, once for each bill', async () => {
+  const { till, orders, order, pay, receipts, run } = open()
+  run(
+    `INSERT OR REPLACE INTO staff (id, name, pin_hash, role, cashier_code) VALUES
+       ('ada', 'Ada', '', 'cashier', '1'), ('mia', 'Mia', '${bcrypt.hashSync('1234', 4)}', 'manager', '9')`,
+  )
+  const agree = (right: string) => staffChannels(till)['db:staff:verify-supervisor']('9', '1234', right)
+  const giveUp = (id: string, given_up_by: string) =>
+    orders['db:orders:update'](id, { status: 'closed', give_up_rest: true, given_up_by })
+  const needed = { ok: false, reason: 'supervisor_needed' }
+  for (const id of ['o1', 'o2', 'o3']) order(id)
+  await agree('reprint')
+  expect(await giveUp('o1', 'ada')).toEqual(needed)
+  await agree('ticket_cancel')
+  expect([await giveUp('o1', 'ada'), await giveUp('o2', 'ada'), await giveUp('o2', 'mia')]).toEqual([
+    { ok: true },
+    needed,
+    { ok: true },
+  ])
+
+  const { id: receiptId } = written(await pay('o3', 10))
+  const correct = (media: string) =>
+    receipts['db:receipts:correct-payment']({ receiptId, payments: [{ media, amount: 10 }], staffId: 'ada' })
+  expect([await correct('card'), await correct('other')]).toMatchObject([{ ok: true }, needed])
+  await agree('payment_other')
+  expect(await correct('other')).toMatchObject({ ok: true })
 })
 
 test('only what no coin pays may be missing from a bill', async () => {

@@ -19,7 +19,9 @@ import {
   type RawPaymentLine,
   sumPayments,
 } from '@zoltpos/pos-core/payments'
+import { rightsToCorrect } from '@zoltpos/pos-core/rights'
 import { debitedFor } from '@zoltpos/pos-services/orders/money/back-when-voided'
+import { hasLeave } from '@zoltpos/pos-services/staff/leave'
 import { paymentsKept } from '@zoltpos/receipt/payments-kept'
 import { receiptById } from '@zoltpos/receipt/receipt-row'
 import { inTurn } from '@zoltpos/runtime/memory'
@@ -38,6 +40,8 @@ type PaymentCorrected =
   | { ok: false; reason: 'not_found' | 'voided' | 'refund' | 'amount_mismatch' | 'no_change' }
   /** Its money is off the card, and goes back only with the goods or the whole ticket. */
   | { ok: false; reason: 'gift_card_debited' }
+  /** The payment itself would have asked for one. */
+  | { ok: false; reason: 'supervisor_needed' }
   | FiscalFailure
 
 /** Changes how a receipt was paid, never how much. One at a time, so that each names what the last one left. */
@@ -74,6 +78,8 @@ async function correct(
   if (toCents(byGiftCard) < toCents(debitedFor(db, receiptId))) {
     return { ok: false, reason: 'gift_card_debited' }
   }
+  if (!rightsToCorrect(before, after).every((right) => hasLeave(till, right, staffId)))
+    return { ok: false, reason: 'supervisor_needed' }
 
   const asked = { receiptId, before, after, staffId }
   const correction = { receiptId, before: before.map(named), after: after.map(named), staffId }

@@ -6,6 +6,7 @@ import { numberOf } from '@zoltpos/pos-core/money'
 import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { localDayBounds } from '@zoltpos/pos-core/time'
 import { HAS_NUMBER, PAPER_NUMBER } from '@zoltpos/receipt/paper-number'
+import { paymentsKept } from '@zoltpos/receipt/payments-kept'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { inOrderOf, linesSold } from '@zoltpos/receipt/sale-pricing'
 import type { SoldItem } from './sold-items'
@@ -118,7 +119,13 @@ interface DetailLine extends SoldItem {
 }
 
 type ReceiptDetail =
-  | { ok: true; receipt: ReceiptWithOrder; items: DetailLine[]; receipts_on_order: number }
+  | {
+      ok: true
+      receipt: ReceiptWithOrder
+      items: DetailLine[]
+      payments: ReturnType<typeof paymentsKept>
+      receipts_on_order: number
+    }
   | { ok: false; reason: 'not_found' }
 
 export function receiptDetail(db: Db, receiptId: string): ReceiptDetail {
@@ -140,7 +147,13 @@ export function receiptDetail(db: Db, receiptId: string): ReceiptDetail {
   const receipts_on_order = countForOrder(db, receipt.order_id)
   // Coins that don't fit the bill to the cent split nothing.
   const isPart = receipt.split_mode !== null || receipts_on_order > 1
-  return { ok: true, receipt, items: (isPart && partOf(receipt, items)) || items, receipts_on_order }
+  return {
+    ok: true,
+    receipt,
+    items: (isPart && partOf(receipt, items)) || items,
+    payments: paymentsKept(db, receipt),
+    receipts_on_order,
+  }
 }
 
 /** What this receipt alone sold or took back. */

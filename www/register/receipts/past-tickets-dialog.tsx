@@ -191,7 +191,7 @@ function TicketRow({ ticket, ...button }: TicketRowProps) {
 function OneTicket({ tickets, ticket }: { tickets: PastTickets; ticket: Ticket }) {
   const { t } = useTranslation()
   const lineName = useLineName()
-  const { receipt, items, receipts_on_order } = ticket
+  const { receipt, items, payments, receipts_on_order } = ticket
   const cartBusy = useCartStore((cart) => cart.items.length > 0)
   return (
     <div className="flex flex-col gap-4">
@@ -232,6 +232,7 @@ function OneTicket({ tickets, ticket }: { tickets: PastTickets; ticket: Ticket }
         <PaymentFix
           receiptId={receipt.id}
           total={receipt.total}
+          paid={payments}
           onCancel={() => tickets.fix(false)}
           onDone={() => void tickets.fixed()}
         />

@@ -49,6 +49,7 @@ const REFUSALS = {
   has_refunds: 'pos.special.old_ticket_has_refunds',
   gift_card_used: 'pos.special.old_ticket_gift_card_used',
   gift_card_unknown: 'cloud_check.offline',
+  supervisor_needed: 'supervisor.title',
 } as const
 
 const isCartBusy = () => useCartStore.getState().items.length > 0

@@ -1,12 +1,14 @@
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2 } from '@zoltpos/pos-core/money'
-import { CORRECTION_MEDIA, type Media, sumPayments } from '@zoltpos/pos-core/payments'
+import { CORRECTION_MEDIA, type Media, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
+import { rightsToCorrect } from '@zoltpos/pos-core/rights'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney, typedMoney } from '../../format/money'
 import { type Answer, api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
 import { formatFiscalError } from '../../state/fiscal-texts'
+import { requireSupervisorAlways } from '../../state/supervisor'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { TextField } from '../../ui/field'
@@ -17,6 +19,8 @@ import { loadRefusalText } from './past-tickets'
 interface PaymentFixProps {
   receiptId: string
   total: number
+  /** How it says that it was paid. */
+  paid: readonly Pick<PaymentLine, 'media' | 'amount'>[]
   onCancel: () => void
   onDone: () => void
 }
@@ -32,7 +36,7 @@ const linesOf = (amounts: Amounts) =>
 const intoView = (panel: HTMLElement | null) => panel?.scrollIntoView({ block: 'nearest' })
 
 /** How a receipt was really paid. What it charged stays the same. */
-export function PaymentFix({ receiptId, total, onCancel, onDone }: PaymentFixProps) {
+export function PaymentFix({ receiptId, total, paid, onCancel, onDone }: PaymentFixProps) {
   const { t } = useTranslation()
   const [amounts, setAmounts] = useState<Amounts>({})
   const [busy, setBusy] = useState(false)
@@ -42,6 +46,7 @@ export function PaymentFix({ receiptId, total, onCancel, onDone }: PaymentFixPro
   const left = r2(total - allocated)
 
   async function confirm() {
+    for (const right of rightsToCorrect(paid, payments)) if (!(await requireSupervisorAlways(right))) return
     setBusy(true)
     setError(null)
     try {
