@@ -7,12 +7,19 @@ import type { UpdateCheck } from './check'
 import { downloadVerified } from './download'
 import { downloadNews } from './progress'
 import { announcedSha256, checkRelease, publishedReleaseSignature } from './release'
-import { clearStaged, discard, markStaged, type NewlyStaged, stagedUpdate } from './staged'
+import { clearStaged, discard, markStaged, type NewlyStaged, stagedUpdate, wasAbandoned } from './staged'
 import { isNews, lineOf, type Updates } from './updates'
 import { stageWeb } from './web-installer'
 
-/** Downloads and verifies what a check has found. True when it waits to be installed. */
-export async function stage(updates: Updates, { latest, recommended_file }: UpdateCheck): Promise<boolean> {
+/** Downloads and verifies what a check has found. True when it waits to be installed; who asks meanwhile waits, too. */
+export function stage(updates: Updates, found: UpdateCheck): Promise<boolean> {
+  updates.staging ??= download(updates, found).finally(() => {
+    updates.staging = null
+  })
+  return updates.staging
+}
+
+async function download(updates: Updates, { latest, recommended_file }: UpdateCheck): Promise<boolean> {
   const { news, clock, platform, log } = updates
   const version = textOf(latest?.version)
   const file = fieldsOf(recommended_file)
@@ -22,8 +29,6 @@ export async function stage(updates: Updates, { latest, recommended_file }: Upda
     news.tell({ phase: 'ready', version, percent: 100 })
     return true
   }
-  if (updates.staging) return false
-  updates.staging = true
   try {
     if (known) clearStaged(updates)
     const size = numberOr(file.size, 0) || undefined
@@ -43,8 +48,6 @@ export async function stage(updates: Updates, { latest, recommended_file }: Upda
     log.warn('[update] téléchargement échoué :', messageOf(error))
     news.tell({ phase: 'error', version, message: messageOf(error) })
     return false
-  } finally {
-    updates.staging = false
   }
 }
 
@@ -112,7 +115,7 @@ export function takePeerInstaller(updates: Updates, offer: PeerInstallerOffer): 
   }
   const known = stagedUpdate(updates)
   const newer = isNews(updates, version) && (!known || isNewer(version, known.version))
-  if (updates.installing || !newer) return refuse()
+  if (updates.installing || !newer || wasAbandoned(updates, version)) return refuse()
   if (known) clearStaged(updates)
   markStaged(updates, { version, file, size, sha256, signed })
   news.tell({ phase: 'ready', version, percent: 100, received: size, total: size })

@@ -224,8 +224,20 @@ test('an installer prepared outside the temporary folder is ignored and stays wh
   expect([settings.get('update.staged_path'), existsSync(strange)]).toEqual(['', true])
 })
 
+test('who wants an update while it is being downloaded waits for it', async () => {
+  const { updates, clock, did, server, openOrder } = await offered('win32')
+  openOrder('lunch')
+  const tick = updateTick(updates)
+  while (updates.news.last().phase !== 'downloading') await clock.advance(100)
+  expect(await until(clock, installNow(updates))).toEqual({ ok: true })
+  await tick
+  expect([did.length, server.requests.filter((path) => path.startsWith('/files/')).length]).toEqual([2, 1])
+})
+
 test('another till hands its installer over: only a newer, signed one of the same build is taken', async () => {
-  const { updates, clock, folder, server, did } = await offered('win32', { version: '2.2.0' })
+  const { updates, clock, folder, server, did, settings } = await offered('win32', { version: '2.2.0' })
+  // Three times it could not be started here.
+  settings.set('update.last_abandoned', { version: '2.1.2', at: clock.now() })
   const offer = (version: string, change = {}) => {
     const received = join(folder, `peer-${version}.exe`)
     writeFileSync(received, file)
@@ -245,6 +257,7 @@ test('another till hands its installer over: only a newer, signed one of the sam
     offer('2.1.0'),
     offer('2.1.0', { file: join(folder, 'again.exe') }),
     offer('2.1.1'),
+    offer('2.1.2'),
   ]).toEqual([
     [false, false],
     [false, false],
@@ -252,6 +265,7 @@ test('another till hands its installer over: only a newer, signed one of the sam
     [true, true],
     [false, true],
     [true, true],
+    [false, false],
   ])
   expect(stagedUpdate(updates)?.version).toBe('2.1.1')
   await clock.advance(2000)

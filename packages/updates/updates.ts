@@ -26,7 +26,8 @@ export interface Updates extends Parts, UpdateOptions {
   news: ReturnType<typeof createNews>
   splash: { labels: SplashLabels; lang: string }
   installing: boolean
-  staging: boolean
+  /** The download that is under way. */
+  staging: Promise<boolean> | null
   checkedAt: number
   handedOverAt: number
 }
@@ -41,7 +42,7 @@ export const createUpdates = (parts: Parts, options: UpdateOptions): Updates => 
   news: createNews(parts.events),
   splash: { labels: {}, lang: '' },
   installing: false,
-  staging: false,
+  staging: null,
   checkedAt: Number.NEGATIVE_INFINITY,
   handedOverAt: Number.NEGATIVE_INFINITY,
 })

@@ -8,7 +8,7 @@ import { messageOf } from '@zoltpos/pos-core/message-of'
 import { isNewer } from '@zoltpos/pos-core/versions'
 import { asBuildChannel } from '@zoltpos/updates/build'
 import { checkRelease, isSha256, publishedReleaseSignature } from '@zoltpos/updates/release'
-import { discard } from '@zoltpos/updates/staged'
+import { discard, wasAbandoned } from '@zoltpos/updates/staged'
 import { offerPeerInstaller, stagedUpdateVersion } from '@zoltpos/updates/updater'
 import { refuse, type WebAnswer } from '../web/routes'
 import { type BridgeTill, bridgeMemory } from './memory'
@@ -37,6 +37,7 @@ export function takeUpdateOffer(till: BridgeTill, body: Fields, client: string):
   if (!checkRelease(offer, publishedReleaseSignature(body), updates.keys).ok) {
     return unwanted('release_signature_invalid')
   }
+  if (wasAbandoned(updates, version)) return unwanted('given_up')
   const staged = stagedUpdateVersion(updates)
   if (staged && !isNewer(version, staged)) return unwanted('already_staged')
   const memory = bridgeMemory(till)
