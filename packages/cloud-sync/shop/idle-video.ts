@@ -8,7 +8,8 @@ import { singleFlight } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import { netOpen } from '../line/http'
 
-const LIMIT_MS = 120_000
+/** How long the other side may say nothing. However slow the line is, the film may take its time: begun anew, it never ends. */
+const SILENCE_MS = 120_000
 /** One that never ends would fill the disk that the shop's sales need. */
 const LARGEST = 2 ** 30
 
@@ -25,7 +26,7 @@ export function videoFileName(url: string, version: string): string {
 
 const hasContent = (path: string) => (statSync(path, { throwIfNoEntry: false })?.size ?? 0) > 0
 
-type VideoTill = Pick<Till, 'db' | 'settings' | 'events' | 'cloud'> & { folder: string }
+type VideoTill = Pick<Till, 'db' | 'settings' | 'events' | 'cloud' | 'clock'> & { folder: string }
 
 /** Keeps the idle screen's film on this machine: it plays without a line, and costs none each time. */
 export const ensureIdleVideoCached = singleFlight(async (till: VideoTill) => {
@@ -52,14 +53,28 @@ export const ensureIdleVideoCached = singleFlight(async (till: VideoTill) => {
 })
 
 /** Under its own name a film is always whole. */
-async function download({ cloud }: VideoTill, url: string, path: string): Promise<boolean> {
-  const signal = AbortSignal.timeout(LIMIT_MS)
-  const answer = await follow(url, { signal, localAddress: cloud.localAddress() })
-  if (!answer) return false
+async function download({ cloud, clock }: VideoTill, url: string, path: string): Promise<boolean> {
+  const silence = new AbortController()
+  const wait = () => clock.after(SILENCE_MS, () => silence.abort(new Error('timeout')))
+  let stop = wait()
+  const heard = () => {
+    stop()
+    stop = wait()
+  }
+  try {
+    const answer = await follow(url, { signal: silence.signal, localAddress: cloud.localAddress() })
+    return answer !== null && (await keep(answer, path, heard))
+  } finally {
+    stop()
+  }
+}
+
+async function keep(answer: IncomingMessage, path: string, heard: () => void): Promise<boolean> {
   const part = `${path}.part`
   let left = LARGEST
   const measured = async function* (film: AsyncIterable<Buffer>) {
     for await (const bytes of film) {
+      heard()
       left -= bytes.length
       if (left < 0) throw new Error('film too long')
       yield bytes
