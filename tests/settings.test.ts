@@ -124,10 +124,16 @@ test('an address that was only tried, in vain, leaves the till its printer', asy
   expect(screen.called('printer:save-config').at(-1)).toEqual([config])
 
   // One that says what it lacks is the right one.
-  answer = { ok: false, reason: 'paper_end' }
-  await dialog.getByRole('textbox', { name: 'Address', exact: true }).fill('tcp://10.0.0.7:9100')
-  await dialog.getByRole('button', { name: 'Test print' }).first().click()
-  await dialog.getByText('Load a new roll').waitFor()
-  const saved = screen.called('printer:save-config').at(-1)
-  expect(saved).toMatchObject([{ escpos: { address: 'tcp://10.0.0.7:9100' } }])
+  const faults = [
+    [{ reason: 'paper_end' }, 'Load a new roll'],
+    [{ reason: 'k3f_print_failed', message: 'stampante occupata', answered: true }, 'stampante occupata'],
+  ] as const
+  for (const [at, [fault, text]] of faults.entries()) {
+    answer = { ok: false, ...fault }
+    const address = `tcp://10.0.0.${at}:9100`
+    await dialog.getByRole('textbox', { name: 'Address', exact: true }).fill(address)
+    await dialog.getByRole('button', { name: 'Test print' }).first().click()
+    await dialog.getByText(text).waitFor()
+    expect(screen.called('printer:save-config').at(-1)).toMatchObject([{ escpos: { address } }])
+  }
 })

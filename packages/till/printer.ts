@@ -3,7 +3,9 @@ import type { TicketLine } from './ticket-line'
 
 export type PrintAnswer =
   /** `unconfirmed`: it was sent to a printer that never says whether it printed. */
-  { ok: true; message?: string; unconfirmed?: true } | { ok: false; reason: string; message?: string }
+  | { ok: true; message?: string; unconfirmed?: true }
+  /** `answered`: the printer says so itself. It is there, whatever it lacks. */
+  | { ok: false; reason: string; message?: string; answered?: true }
 export type StationTarget = 'kitchen' | 'bar' | 'receipt'
 
 export interface PrinterDoor {

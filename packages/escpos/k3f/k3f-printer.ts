@@ -13,6 +13,8 @@ const FAULTS: Record<string, string | undefined> = {
   CONNECT_TIMEOUT: 'offline',
 }
 
+const SAID_BY_PRINTER = /^(ERR_|NACK|DOCUMENT_LEFT_OPEN|PAPER_OUT|COVER_OPEN)/
+
 interface K3fPrinter extends PrinterAdapter {
   printFontSample(): Promise<PrintAnswer>
 }
@@ -31,7 +33,13 @@ export function k3fPrinter(
     reason: string,
   ): Promise<PrintAnswer> => {
     const { ok, message, code = '' } = await work
-    return ok ? { ok, message } : { ok, reason: FAULTS[code] ?? reason, message }
+    if (ok) return { ok, message }
+    return {
+      ok,
+      reason: FAULTS[code] ?? reason,
+      message,
+      ...(SAID_BY_PRINTER.test(code) && { answered: true }),
+    }
   }
   return {
     status: () => answer(status(link), 'printer_error'),

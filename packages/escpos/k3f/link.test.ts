@@ -141,5 +141,10 @@ test('a ticket reaches the paper in the width of its font', async () => {
   expect(await adapter.printRaw(new Uint8Array())).toEqual({ ok: false, reason: 'unsupported_on_k3f' })
   printer.device.paperOut = true
   expect(await adapter.status()).toEqual({ ok: false, reason: 'printer_error', message: 'Carta esaurita' })
-  expect(await adapter.printReceipt([])).toMatchObject({ ok: false, reason: 'paper_end' })
+  expect(await adapter.printReceipt([])).toMatchObject({ ok: false, reason: 'paper_end', answered: true })
+  printer.device.paperOut = false
+  printer.fault({ refuse: '213' })
+  expect(await adapter.printReceipt([])).toMatchObject({ reason: 'k3f_print_failed', answered: true })
+  await printer.close()
+  expect(await adapter.printReceipt([])).not.toHaveProperty('answered')
 })

@@ -12,6 +12,8 @@ const RECEIPT = 2
 const STATUS_CLASSES = ['POSPrinter', 'CashDrawer', 'Scanner']
 /** ISO 8859-1, where every byte is a letter. */
 const LATIN_1 = 28_591
+/** Its driver has it, and it is busy or has a fault of its own, such as no paper. */
+const SAID_BY_PRINTER = /=11[34]\b/
 const QR_CODE = 501
 const CODE_128 = 110
 const EAN_13 = 104
@@ -35,8 +37,9 @@ export const oposPrinter: PrinterFamily<OposConfig> = ({ deviceClass, deviceName
     )
     const { output, error } = await runPowerShell(programs, script, { limitMs: LIMIT_MS })
     const failure = marked(output, 'OPOS_ERR:')
+    const said = failure && SAID_BY_PRINTER.test(failure) && ({ answered: true } as const)
     if (error !== null)
-      return { ok: false, reason: 'opos_error', message: failure || error || 'OPOS injoignable' }
+      return { ok: false, reason: 'opos_error', message: failure || error || 'OPOS injoignable', ...said }
     if (output.includes('OPOS_OK')) return { ok: true, ...(message && { message }) }
     return { ok: false, reason: 'opos_error', message: failure || output.trim() || 'OPOS échec inconnu' }
   }

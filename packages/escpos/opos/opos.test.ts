@@ -73,6 +73,11 @@ test.each<[string, Partial<ProgramEnd>, object]>([
     { output: 'OPOS_ERR:ClaimDevice=106\r\n', error: 'exit 1' },
     { ok: false, message: 'ClaimDevice=106' },
   ],
+  [
+    'out of paper, and says so itself',
+    { output: 'OPOS_ERR:PrintNormal=114 ext=203\r\n', error: 'exit 1' },
+    { ok: false, message: 'PrintNormal=114 ext=203', answered: true },
+  ],
   ['hanging', { output: '', error: 'timeout' }, { ok: false, message: 'timeout' }],
   ['silent', { output: '' }, { ok: false, message: 'OPOS échec inconnu' }],
 ])('a printer that is %s', async (_name, end, answer) => {

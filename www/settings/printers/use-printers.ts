@@ -140,11 +140,13 @@ export function usePrinters() {
   }
 }
 
-/** It may be out of paper: whoever names a fault of its own is there. */
+/** It may be out of paper or busy: whoever names a fault of its own is there. */
 const isFound = (answer: PrinterAnswer) =>
-  answer?.ok === true || PRINTER_FAULTS.some((fault) => fault === answer?.reason && fault !== 'offline')
+  answer?.ok ||
+  answer?.answered ||
+  PRINTER_FAULTS.some((fault) => fault === answer?.reason && fault !== 'offline')
 
-type PrinterAnswer = { ok: boolean; reason?: string; message?: string } | null
+type PrinterAnswer = { ok: boolean; reason?: string; message?: string; answered?: true } | null
 
 const saveMain = (config: Draft) => api.invoke('printer:save-config', config as PrinterConfig)
 const saveStations = (stations: Station[]) =>
