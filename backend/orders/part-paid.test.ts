@@ -179,6 +179,18 @@ test.each<[string, number, string, number, Partial<SaleRequest>]>([
   expect(due()).toBe(0)
 })
 
+test('half a bill that 1.1 took in a happy hour leaves the other half, also while that still lasts', async () => {
+  const { till, order, pay, promote, due, run } = open()
+  promote({ type: 'x_plus_x_free', buy_qty: 2, free_qty: 1 })
+  order('o1', [{ qty: 3 }, { unit_price: 4 }])
+  const all = due()
+  written(await pay('o1', all / 2, { split_mode: 'equal', split_people: 2 }))
+  run('UPDATE receipts SET settled = NULL')
+  run('UPDATE orders SET settled = NULL')
+  settleEarlierReceipts(till)
+  expect(due()).toBe(all / 2)
+})
+
 test('a share is paid only as long as the bill has it', async () => {
   const { order, pay, part, orders, due } = open()
   order('o1', [{ unit_price: 30 }, { unit_price: 5 }])

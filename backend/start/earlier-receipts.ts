@@ -1,3 +1,4 @@
+import { promotionsOnOrder } from '@zoltpos/bill/promotions'
 import { cashStep } from '@zoltpos/bill/rounding'
 import { chosenQty, settledBy } from '@zoltpos/bill/settled'
 import type { Tx } from '@zoltpos/local-db/store'
@@ -52,10 +53,12 @@ function settleSales(tx: Tx, orderId: string) {
     const soldAt = readStamp(sale.created_at) ?? 0
     const lines = orderLines(tx, orderId).filter((line) => (readStamp(line.created_at) ?? 0) <= soldAt)
     const promo = numberOf(salePricing(tx, id, orderId, soldAt).deductions.promo)
+    // The next guest has a promotion, too, that is still on.
+    const on = promotionsOnOrder(tx, lines, settled, orderId, soldAt)
     const bill = {
       lines,
       settled,
-      promotions: { promos: { [KEPT]: promo } },
+      promotions: { promos: Math.abs(on.total - promo) < 0.005 ? on.promos : { [KEPT]: promo } },
       paid,
       total: computeBill(lines, order, promo).total,
     }
