@@ -71,6 +71,26 @@ test.each<[string, number[], number]>([
   expect(told()).toHaveLength(1)
 })
 
+test('a third till’s share that the others knew hides none that they didn’t', async () => {
+  const tills = await shareTable('Bar', 'Terrace', 'Kitchen')
+  const [bar, terrace, kitchen] = tills
+  meet([bar])
+  meet([terrace, kitchen])
+  const share = { split_people: 2, split_paid_slices: 1 }
+  for (const till of [bar, kitchen]) expect(await pay(till, 5, share)).toMatchObject({ receipt_number: 1 })
+  expect(await pay(terrace, 5)).toMatchObject({ receipt_number: 1 })
+  for (const { till, lan } of tills) startLanPeer(till, lan)
+  meet(tills)
+  const told = () =>
+    tills.flatMap(({ till }) =>
+      till.db.prepare("SELECT details FROM activity_log WHERE action = 'order.money_left'").all(),
+    )
+  await vi.waitFor(async () => {
+    await clock.advance(4000)
+    expect(told()).toEqual([{ details: JSON.stringify({ amount: 5 }) }])
+  })
+})
+
 test('who has heard of a payment keeps a third till from taking the money again', async () => {
   const [bar, terrace, kitchen] = await shareTable('Bar', 'Terrace', 'Kitchen')
   meet([bar, terrace])

@@ -13,15 +13,16 @@ const VALID_SALE = `COALESCE(voided, 0) = 0 AND refund_of IS NULL AND (total = 0
   SELECT SUM(back.total) FROM receipts back
   WHERE back.refund_of = receipts.id AND back.settled IS NOT NULL AND COALESCE(back.voided, 0) = 0), 0))`
 
-/** What this till's receipts of the order took in, less what went back while it was open. */
-export const ownPaidAmount = (db: Db, orderId: string): number =>
+/** What this till's receipts of the order took in, less what went back while it was open. `but`: without those. */
+export const ownPaidAmount = (db: Db, orderId: string, but: readonly string[] = []): number =>
   numberOf(
     db
       .prepare<{ paid: number | null }>(
         `SELECT SUM(total) AS paid FROM receipts
-         WHERE order_id = ? AND COALESCE(voided, 0) = 0 AND (refund_of IS NULL OR settled IS NOT NULL)`,
+         WHERE order_id = ? AND COALESCE(voided, 0) = 0 AND (refund_of IS NULL OR settled IS NOT NULL)
+           AND id NOT IN (SELECT value FROM json_each(?))`,
       )
-      .get(orderId)?.paid,
+      .get(orderId, JSON.stringify(but))?.paid,
   )
 
 export const hasValidReceipt = (db: Db, orderId: string): boolean =>

@@ -154,5 +154,8 @@ const wasSaid = (db: Db, orderId: string): boolean =>
   undefined
 
 /** What this till has on receipts, and whoever took the rest of the bill didn't know of. */
-const paidBeside = (db: Db, orderId: string, { paid }: EndedOrder): number =>
-  paid ? Math.max(0, r2(ownPaidAmount(db, orderId) - paid.elsewhere)) : 0
+function paidBeside(db: Db, orderId: string, { paid }: EndedOrder): number {
+  if (!paid) return 0
+  const { others, elsewhere } = paid
+  return Math.max(0, r2(ownPaidAmount(db, orderId, others) - (others ? 0 : elsewhere)))
+}

@@ -2,7 +2,7 @@ import type { Db } from '@zoltpos/local-db/store'
 import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 import { type Order, orderById } from '../bill/order'
-import { FIRST_RECEIPT, paidParts } from '../money/paid-by-receipts'
+import { FIRST_RECEIPT, paidParts, partsElsewhere } from '../money/paid-by-receipts'
 import { isClosedByPeer } from './ended-elsewhere'
 import { type EndedOrder, type PaidThere, toldOf } from './ended-order'
 import { knownLinesOf } from './known-lines'
@@ -78,10 +78,17 @@ function paidHere(db: Db, { order_id, receipt, elsewhere, total }: ClosedRow): P
   return receipt === null || isClosedByPeer(db, order_id) ? undefined : { receipt, elsewhere, total }
 }
 
+/** The same, with all that somebody has to know who may have taken money for it, too. */
+function allOfPaid(db: Db, row: ClosedRow): Pick<EndedOrder, 'known' | 'paid'> {
+  const paid = paidHere(db, row)
+  const others = partsElsewhere(db, row.order_id).map(({ id }) => id)
+  return paid ? { known: knownLinesOf(db, row.order_id), paid: { ...paid, others } } : {}
+}
+
 /** As other tills hear of an order that was paid. */
 export function closedHere(db: Db, order_id: string): EndedOrder {
   const [row] = closedAmong(db, [order_id])
-  return { order_id, status: 'closed', known: knownLinesOf(db, order_id), paid: row && paidHere(db, row) }
+  return { order_id, status: 'closed', known: knownLinesOf(db, order_id), ...(row && allOfPaid(db, row)) }
 }
 
 /** For a till that missed it. Of the orders that it names it hears with which lines they ended. */
@@ -92,9 +99,8 @@ export function endedHere(till: Pick<Till, 'db' | 'clock'>, named: readonly stri
   return [
     ...closed.map((row) => {
       const { order_id, status } = row
-      const paid = paidHere(db, row)
-      const known = paid && !isUnnamed(row) ? knownLinesOf(db, order_id) : undefined
-      return { ...toldOf({ order_id, status, known, paid }), paid_here: paid !== undefined }
+      const told = isUnnamed(row) ? { paid: paidHere(db, row) } : allOfPaid(db, row)
+      return { ...toldOf({ order_id, status, ...told }), paid_here: told.paid !== undefined }
     }),
     ...cancelledAmong(db, named).map(toldOf),
     ...recentCancelledTableOrders(till).filter(isUnnamed),

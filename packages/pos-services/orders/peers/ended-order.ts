@@ -26,6 +26,8 @@ export interface PaidThere {
   receipt: string
   /** What it knew of that other tills had taken. */
   elsewhere: number
+  /** On these receipts. Until 1.3: tills of 1.2.1 don't say, and of orders that nobody asked about, none does. */
+  others?: readonly string[]
   /** With its own receipts. */
   total: number
 }
@@ -79,8 +81,12 @@ export function endedOrdersFromEvents(events: readonly PeerEvent[]): EndedOrder[
 }
 
 function paidThereOf(told: unknown): PaidThere | undefined {
-  const { receipt, elsewhere, total } = fieldsOf(told)
-  return receipt
-    ? { receipt: textOf(receipt), elsewhere: numberOr(elsewhere, 0), total: numberOr(total, 0) }
-    : undefined
+  const { receipt, elsewhere, others, total } = fieldsOf(told)
+  if (!receipt) return undefined
+  return {
+    receipt: textOf(receipt),
+    elsewhere: numberOr(elsewhere, 0),
+    ...(Array.isArray(others) && { others: others.map(String) }),
+    total: numberOr(total, 0),
+  }
 }
