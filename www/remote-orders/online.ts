@@ -104,8 +104,9 @@ export function deferOnlineOrder(order: OnlineOrder, minutes: number) {
 const tellRefused = (answer: { ok: boolean; reason?: string } | null) =>
   void uiError(t(answer?.reason === 'taken_elsewhere' ? 'tables.taken_elsewhere' : 'online.action_failed'))
 
-/** Nobody cooks it here. */
-export const mayReject = (entry: IntakeEntry | undefined) => !entry || entry.outcome === 'cancelled'
+/** Nobody cooks it here, or only whoever cancelled its receipt alone can know. */
+export const mayReject = (entry: IntakeEntry | undefined) =>
+  !entry || entry.outcome === 'cancelled' || (entry.outcome === 'moved' && entry.staysOutside === true)
 
 export const answerOnlineOrder = ({ id }: OnlineOrder, action: 'ready' | 'reject') =>
   onlineBoard.act(id, async () => {

@@ -33,11 +33,11 @@ export default function OutsideOrderDialog({ guest, question, onChoice, onClose 
           <Button variant="secondary" size="lg" onClick={choose('back')}>
             {t('common.back')}
           </Button>
+          <Button variant="outline" size="lg" onClick={choose('receipt')}>
+            {t('pos.special.cancel_outside_receipt')}
+          </Button>
           <Button variant="outline" size="lg" onClick={choose('order')}>
             {t('pos.special.cancel_outside_order')}
-          </Button>
-          <Button size="lg" autoFocus onClick={choose('receipt')}>
-            {t('pos.special.cancel_outside_receipt')}
           </Button>
         </>
       }
