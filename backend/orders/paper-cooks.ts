@@ -48,10 +48,11 @@ export function paperCooks() {
         if (name) items.push({ qty: Number(qty), name, course, words: [] })
         const [, word] = /^ - (.*)/.exec(line) ?? []
         // Of add-ons a ticket says how many there are in all.
-        const own = word?.replace(`${items.at(-1)?.qty} x `, '')
+        const ofEach = (word?: string) => word?.replace(`${items.at(-1)?.qty} x `, '')
+        const own = ofEach(word)
         if (own && own !== 'Sans remarque') items.at(-1)!.words.push(own)
         const [, before] = /^ {3}Avant : (.*)/.exec(line) ?? []
-        if (before) items.at(-1)!.before = before.split(', ')
+        if (before) items.at(-1)!.before = before.split(', ').map((word) => ofEach(word)!)
       }
       const wanted: string[] = []
       for (const { qty, name, course, words, before } of items)

@@ -195,6 +195,16 @@ test.each<Record<string, string>>([{}, { type: 'takeaway', pickup_time: '20:00' 
   },
 )
 
+test('nobody makes an add-on whose dish was refunded before it was fetched', async () => {
+  const { orders, order, pay, refund } = open()
+  const olives = { product_name: '+ Olives', unit_price: 1, parent_item_id: 'o1-1' }
+  order('o1', [{}, olives], { type: 'takeaway', pickup_time: '20:00' })
+  await pay('o1', 11)
+  written(await refund([['o1-1', 1]]))
+  expect(orders['db:order-items:list']('o1')).toMatchObject([{ product_name: '+ Olives' }])
+  expect(await orders['db:orders:fire-all']('o1')).toEqual({ ok: true, fired: 0 })
+})
+
 test('an add-on stands under its own dish, however late it was ordered: on paper, in past tickets and refunds', async () => {
   const { order, pay, receipts, till } = open()
   const goods = [

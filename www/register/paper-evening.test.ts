@@ -75,6 +75,11 @@ async function evening(seed: number): Promise<string[]> {
   }
   stopReasons()
 
+  const noLines = till.db
+    .prepare<{ product_name: string }>('SELECT * FROM order_items WHERE NOT qty > 0')
+    .all()
+  for (const { product_name } of noLines) cooks.faults.push(`0 x ${product_name}`)
+
   const faults = TABLES.flatMap((table) => {
     const made = cooks.madeFor(table.slice(1)).join(', ')
     const wanted = wantedDishes(till.db, activeOrderOf(till.db, table)!.id).join(', ')

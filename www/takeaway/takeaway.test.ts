@@ -76,7 +76,7 @@ test('of two quick taps on orders the last one stays on screen', async () => {
   expect(useTakeawayStore.getState().selected).toMatchObject({ customer_name: 'Tom', items: [] })
 })
 
-test('who starts preparing has the ticket, and what is handed over is never sent to the kitchen', async () => {
+test('who starts preparing has the ticket; of what was added at last a drink is handed over, and a dish is cooked', async () => {
   useConfigStore.setState({ flags: new Set(['module.kitchen']) })
   await createTakeaway(go, form)
   await loadTakeaway()
@@ -88,7 +88,8 @@ test('who starts preparing has the ticket, and what is handed over is never sent
   await shop.add({ order_id, product_name: 'Soup', unit_price: 5 })
   await step()
   expect(lines()).toEqual([{ product_name: 'Soup', status: 'sent' }])
-  await shop.add({ order_id, product_name: 'Cola', unit_price: 3 })
+  await shop.add({ order_id, product_id: 'beer', product_name: 'Beer', unit_price: 3 })
+  await shop.add({ order_id, product_name: 'Pizza', unit_price: 9 })
   await step()
   shell.answers['db:receipts:count-for-order'] = () => 0
   await step()
@@ -96,7 +97,8 @@ test('who starts preparing has the ticket, and what is handed over is never sent
   await shop.orders['db:orders:fire-all'](order_id)
   expect(lines()).toEqual([
     { product_name: 'Soup', status: 'sent' },
-    { product_name: 'Cola', status: 'served' },
+    { product_name: 'Beer', status: 'served' },
+    { product_name: 'Pizza', status: 'sent' },
   ])
-  expect(shop.row('SELECT status FROM orders')).toEqual({ status: 'ready' })
+  expect(shop.row('SELECT status FROM orders')).toEqual({ status: 'in-progress' })
 })

@@ -103,11 +103,15 @@ async function sendToKitchen(orderId: string): Promise<boolean> {
   return false
 }
 
-/** What is handed over needs no cook any more: its payment would send it to the kitchen. */
-async function serveUnsent(orderId: string) {
+/**
+ * A drink that was added at last is handed over with the rest: its payment would send it to the bar. A dish is still to be
+ * cooked.
+ */
+async function serveDrinks(orderId: string) {
   const lines = await api.getOrderItems(orderId).catch(() => [])
-  for (const { id, status } of lines)
-    if (status === 'pending') await api.updateOrderItem(id, { status: 'served' }).catch(() => null)
+  for (const { id, status, printer_target } of lines)
+    if (status === 'pending' && (printer_target ?? 'kitchen') !== 'kitchen')
+      await api.updateOrderItem(id, { status: 'served' }).catch(() => null)
 }
 
 /** Hands an order on; nobody leaves with an unpaid one. */
@@ -126,7 +130,7 @@ async function handOn(go: Go, order: TakeawayOrder): Promise<void> {
   if (status === 'closed') {
     const receipts = await api.invoke('db:receipts:count-for-order', order.id).catch(() => null)
     if (receipts === null) return void uiError(t('takeaway.close_check_failed'))
-    await serveUnsent(order.id)
+    await serveDrinks(order.id)
     if (receipts === 0) return openInRegister(go, order.id, true)
   }
   const expected_version = stored?.version

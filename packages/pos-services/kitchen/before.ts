@@ -19,7 +19,8 @@ export function wordsBefore(
 }
 
 /** In all, not for each unit. */
-export const addOnsOf = ({ addOns, qty }: Dish) => addOns.map((addOn) => counted(addOn.qty * qty, addOn.name))
+export const addOnsOf = ({ addOns, qty }: Dish) =>
+  addOns.map((addOn) => counted(addOn.qty * qty, addOn.name, qty))
 
 function hasLost(was: Dish, is: Dish): boolean {
   const wishes = comandaMods(is.note)

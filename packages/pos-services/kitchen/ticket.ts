@@ -101,14 +101,14 @@ const itemLines = (
   { kind: 'text', text: `${qty} x ${name}`, align: 'L', bold: true, size: 'xlarge' },
   ...(combo_components ?? []).map((component) => detail(` > ${component}`)),
   ...comandaMods(notes).map((mod) => detail(` - ${mod}`)),
-  ...addOns.map((addOn) => detail(` - ${counted(addOn.qty, addOn.name)}`)),
+  ...addOns.map((addOn) => detail(` - ${counted(addOn.qty, addOn.name, qty)}`)),
   ...(before ? [{ kind: 'text', text: `   ${before}`, align: 'L' } as const] : []),
 ]
 
-/** "2 x + Olives"; a single one goes without saying. */
-export function counted(qty: number, name: string): string {
+/** "2 x + Olives". A single one goes without saying, unless there are several dishes: it isn't for all of them. */
+export function counted(qty: number, name: string, dishes: number): string {
   const units = Math.round(qty * 1000) / 1000
-  return units > 1 ? `${units} x ${name}` : name
+  return units > 1 || (units === 1 && dishes > 1) ? `${units} x ${name}` : name
 }
 
 /** The single wishes of a line's notes. */

@@ -63,6 +63,11 @@ export function takeRefundedOff(
       continue
     }
     tx.prepare('DELETE FROM order_items WHERE id = ?').run(id)
+    // Nobody makes an add-on without its dish.
+    tx.prepare(`UPDATE order_items SET status = 'served' WHERE order_id = ? AND parent_item_id = ?`).run(
+      orderId,
+      id,
+    )
     moveVariantStock(tx, variant_id, line.variant_stock_taken)
     tombstoneItem(tx, orderId, id)
   }

@@ -230,7 +230,7 @@ function addOnsOf(dish: CartLine, lines: readonly CartLine[]): CartLine[] {
 /** What comes or goes with some units of a dish; an add-on for fewer of them belongs to the line as a whole. */
 export const addOnsWith = (dish: CartLine, units: number, lines: readonly CartLine[]) =>
   addOnsOf(dish, lines)
-    .filter(({ qty }) => -units >= dish.qty || Number.isInteger(qty / dish.qty))
+    .filter(({ qty }) => qty > 0 && (-units >= dish.qty || Number.isInteger(qty / dish.qty)))
     .map((line) => ({ line, units: toThousandths((line.qty / dish.qty) * units) }))
 
 const lineOfNew = (line: NewCartLine): CartLine => ({

@@ -69,6 +69,16 @@ describe('a changed line', () => {
     })
   })
 
+  test('an add-on that is still being taken off does not go along with one of three', async () => {
+    const edit = editLine(lines()[0]!)
+    edit.add('Olives', 1, 3)
+    await settled()
+    useCartStore.getState().takeOff(lines()[1]!.id)
+    await editLine(lines()[0]!).save(change({ notes: 'Vegan', applyTo: 'one' }))
+    await settled()
+    expect(stored()).toEqual(['2, Pizza, course 1, pending', '1, Pizza, Vegan, course 1, pending'])
+  })
+
   test('a dish with add-ons stays a line of its own, whichever was rung up first', async () => {
     const edit = editLine(lines()[0]!)
     edit.add('Olives', 1, 1)

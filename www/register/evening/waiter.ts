@@ -66,6 +66,11 @@ export function openWaiter(
         // Nobody taps on within a few milliseconds.
         await persistAllNewItems()
       },
+      async () => {
+        const addOns = cart().items.filter(({ parent_item_id }) => parent_item_id)
+        const addOn = addOns[below(addOns.length || 1)]
+        if (addOn) await changeQty(addOn, 0)
+      },
       () => persistAllNewItems().then(fire),
       () => reloadCart(''),
     ],
