@@ -257,6 +257,32 @@ test('a menu is paid at its price when its dishes have none, at the one rate tha
   })
 })
 
+test('the dishes of the day carry what a menu costs beyond the others, however it is paid and given back', async () => {
+  const { order, pay, run, receipts, rows } = await openBelgianShop()
+  run(
+    "INSERT INTO products (id, name, price, vat_rate) VALUES ('stew', 'Stew', 0, 12), ('flan', 'Flan', 0, 12)",
+  )
+  run("UPDATE products SET price = 2.5 WHERE id = 'beer'")
+  run("UPDATE combo_items SET product_id = 'stew', product_name = 'Stew' WHERE id = 'lunch-1'")
+  run(
+    "INSERT INTO combo_items (id, combo_id, product_id, product_name) VALUES ('lunch-3', 'lunch', 'flan', 'Flan')",
+  )
+  const menu = { product_id: null, combo_id: 'lunch', product_name: 'Lunch', unit_price: 21 }
+  order('o1', [menu])
+  written(await pay('o1', 21, by))
+  order('o2', [{ ...menu, qty: 2 }])
+  for (const guest of [1, 2]) {
+    const split_lines = [{ order_item_id: 'o2-1', qty: 1, unit_price: 21 }]
+    written(await pay('o2', 21, { ...by, split_mode: 'equal', split_paid_slices: guest, split_lines }))
+  }
+  const refund = { method: 'cash', staffId: CASHIER.id, items: [{ order_item_id: 'o1-1', qty: 1 }] }
+  expect(await receipts['db:receipts:refund']({ number: 1, ...refund })).toMatchObject({ total: -21 })
+  const booked = rows('SELECT vat_breakdown FROM receipts ORDER BY rowid') as { vat_breakdown: string }[]
+  const sold = { 12: { base: 16.52, vat: 1.98 }, 21: { base: 2.07, vat: 0.43 } }
+  const back = { 12: { base: -16.52, vat: -1.98 }, 21: { base: -2.07, vat: -0.43 } }
+  expect(booked.map(({ vat_breakdown }) => JSON.parse(vat_breakdown))).toEqual([sold, sold, sold, back])
+})
+
 test('guests who share a menu pay its VAT rates together', async () => {
   const { order, pay, run, fdm } = await openBelgianShop()
   run("UPDATE combo_items SET menu_price = 11 WHERE id = 'lunch-1'")

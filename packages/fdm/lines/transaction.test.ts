@@ -53,6 +53,8 @@ test('a menu takes its price off its articles in proportion, and its discount of
 
 test.each([
   ['more than twice its dishes', 35, [5, 9], undefined, [12.5, 22.5]],
+  ['a dish without a price has what the others leave', 20, [0, 2.5], undefined, [17.5, 2.5]],
+  ['a free dish takes nothing off the others', 12, [0, 14], undefined, [0, 12]],
   ['by the parts of free dishes', 12, [0, 0], [9, 3], [9, 3]],
   ['by the parts of free dishes, at another price', 6, [0, 0], [9, 3], [4.5, 1.5]],
 ])('a menu adds up to its price: %s', (_, unitPrice, prices, parts, worths) => {

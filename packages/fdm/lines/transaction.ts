@@ -171,9 +171,14 @@ function menuOffs(
   }
   const gap = sumOf(gross, (amount) => amount) - charged
   if (gap === 0) return gross.map(() => 0)
-  const own = gross.map(Math.abs)
-  // Dishes that cost nothing by themselves count with their part of the menu's price.
-  const weights = own.some((weight) => weight > 0) ? own : wanted.map((amount) => Math.abs(amount ?? 0))
+  const parts = wanted.map((amount) => amount ?? 0)
+  const pieces = components.map(({ qty }) => qty)
+  const isDearer = gap * charged < 0
+  // What a menu costs beyond its dishes is for those that have no price of their own, such as the dish of the day.
+  const unpriced = [parts, pieces].map((weights) =>
+    weights.map((weight, at) => (gross[at] ? 0 : Math.abs(weight))),
+  )
+  const weights = (isDearer && unpriced.find((each) => each.some(Boolean))) || gross.map(Math.abs)
   const all = sumOf(weights, (weight) => weight)
   const off = Math.abs(gap)
   // A menu may cost more than twice its dishes.
