@@ -4,6 +4,7 @@ import { applyItConfig, itConfigSnapshot } from '@zoltpos/fiscal-printers/config
 import { pushPoleDisplay } from '@zoltpos/fiscal-printers/pole-display'
 import { unknownVoid } from '@zoltpos/fiscal-printers/reference'
 import { stillDue } from '@zoltpos/pos-services/orders/money/due'
+import { writePhoneOrder } from '@zoltpos/pos-services/orders/outside/phone-order'
 import { linesSold } from '@zoltpos/receipt/sale-pricing'
 import { finishWhatWasCutShort, finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
 import { expect, test } from 'vitest'
@@ -42,6 +43,25 @@ test('bottles that come back before anything is sold are taken off the goods', a
     { text: 'Vuoto', cents: -50 },
   ])
 })
+
+test.each(['epson_fp', 'custom_k3f'] as const)(
+  'newspapers are outside VAT, whatever rate stands beside them: %s',
+  async (protocol) => {
+    const { till, orders, pay, papers, run, row } = await openBar(protocol)
+    run(
+      "INSERT INTO products (id, name, price, vat_rate, vat_out_of_scope) VALUES ('daily', 'Daily', 2, 21, 1)",
+    )
+    const { id } = orders['db:orders:create']({ type: 'counter' })
+    const daily = { product_id: 'daily', product_name: 'Daily', unit_price: 2, vat_rate: 21 }
+    // The register goes on with the rate that it is answered.
+    expect(await orders['db:order-items:add']({ order_id: id, ...daily })).toMatchObject({ vat_rate: 0 })
+    const phone = { table_id: 't4', customer_name: null, origin_device: null, adds_to_ready: true }
+    await writePhoneOrder(till, { ...phone, lines: [{ ...daily, qty: 1, notes: null }] })
+    expect(row('SELECT group_concat(vat_rate) AS rates FROM order_items')).toEqual({ rates: '0.0,0.0' })
+    written(await pay(id, 2))
+    expect(papers).toMatchObject([{ lines: [{ text: 'Daily', cents: 200, vatRate: 0 }] }])
+  },
+)
 
 test('what was charged must be what the lines say, or nothing is printed', async () => {
   const { order, pay, papers } = await openBar()

@@ -95,15 +95,16 @@ function articleOf(row: ArticleRow): OrderedArticle {
     ...(row.vat_out_of_scope === 1 && { untaxed: true }),
     ...(row.sold_by_weight === 1 && { unit: unit === 'hg' || unit === 'g' ? unit : 'kg' }),
     ...(barcode && /^\d{8,14}$/.test(barcode) && { gtin: barcode }),
-    ...(row.vat_rate_takeaway !== null && vat && { vat }),
+    ...((row.vat_rate_takeaway !== null || row.vat_out_of_scope === 1) && vat && { vat }),
   }
 }
 
-const ratesOf = ({
-  vat_rate: here,
-  vat_rate_takeaway,
-}: Pick<ArticleRow, 'vat_rate' | 'vat_rate_takeaway'>) =>
-  here === null ? undefined : { here, takeaway: vat_rate_takeaway ?? here }
+function ratesOf(row: Pick<ArticleRow, 'vat_rate' | 'vat_rate_takeaway' | 'vat_out_of_scope'>) {
+  // The back office may have a rate beside the mark.
+  if (row.vat_out_of_scope === 1) return { here: 0, takeaway: 0 }
+  const { vat_rate: here, vat_rate_takeaway } = row
+  return here === null ? undefined : { here, takeaway: vat_rate_takeaway ?? here }
+}
 
 type MenuRow = Pick<ArticleRow, 'sku' | 'category_id' | 'category_name' | 'sort_order'> & { vat_rate: number }
 

@@ -65,6 +65,7 @@ function repriceCartLines(
 
 /** A line that is taken away keeps the rate for taking away. */
 function rateOf({ vat_rate }: CartLine, before: Product, now: Product): number {
+  if (now.vat_out_of_scope === 1) return 0
   const away = vat_rate === before.vat_rate_takeaway && vat_rate !== before.vat_rate
   return away ? (now.vat_rate_takeaway ?? now.vat_rate) : now.vat_rate
 }

@@ -9,6 +9,7 @@ import { ringUp } from '../bill/insert-line'
 import { beginInMode, otherMode } from '../bill/mode'
 import { type Order, orderById } from '../bill/order'
 import { recalcOrderTotal } from '../bill/order-total'
+import { orderIsTakeaway, serviceVatRate } from '../bill/service-vat'
 import { inTurnOfOrders } from '../bill/turn'
 import { customerRefusal, returnPoints } from '../customer'
 import { type GivenBack, reportGivenBack } from '../money/money-taken'
@@ -134,5 +135,6 @@ const lineOf = (db: Db, order_id: string, line: PhoneLine, origin_device: string
   order_id,
   product_id: knownId(db, 'products', line.product_id),
   product_name: line.product_name.slice(0, LONGEST_NAME),
+  vat_rate: serviceVatRate(db, line, orderIsTakeaway(db, order_id)) ?? line.vat_rate,
   origin_device,
 })
