@@ -1,8 +1,10 @@
+import { billOf } from '@zoltpos/bill/totals'
 import { dueAutoDay } from '@zoltpos/closure/auto-day'
 import { recoverInterruptedZ } from '@zoltpos/closure/run'
 import { applyItConfig, itConfigSnapshot } from '@zoltpos/fiscal-printers/config'
 import { pushPoleDisplay } from '@zoltpos/fiscal-printers/pole-display'
 import { unknownVoid } from '@zoltpos/fiscal-printers/reference'
+import { splitByItems, splitRatioOf } from '@zoltpos/pos-core/bill-split'
 import { stillDue } from '@zoltpos/pos-services/orders/money/due'
 import { writePhoneOrder } from '@zoltpos/pos-services/orders/outside/phone-order'
 import { linesSold } from '@zoltpos/receipt/sale-pricing'
@@ -62,6 +64,30 @@ test.each(['epson_fp', 'custom_k3f'] as const)(
     expect(papers).toMatchObject([{ lines: [{ text: 'Daily', cents: 200, vatRate: 0 }] }])
   },
 )
+
+test('weighed goods are one piece with its weight, also for one of several guests and when a part comes back', async () => {
+  const { till, pay, papers, counter, receipts, run } = await openBar()
+  run("UPDATE products SET sold_by_weight = 1, weight_unit = 'g' WHERE id = 'bag'")
+  const trout = {
+    product_id: 'bag',
+    product_name: 'Trota (350.000 g)',
+    qty: 350,
+    unit_price: 0.0249,
+    vat_rate: 10,
+  }
+  counter.order('o1', [trout, { vat_rate: 10 }])
+  const { lines, total } = billOf(till.db, 'o1', till.clock.now())
+  const split_lines = splitByItems(lines, { 'o1-1': 350 }, splitRatioOf(lines, total))
+  const { paper_number: number } = written(await pay('o1', 8.72, { split_mode: 'items', split_lines }))
+  const items = [{ order_item_id: 'o1-1', qty: 100 }]
+  expect(await receipts['db:receipts:refund']({ number, method: 'cash', rtZ: 12, items })).toMatchObject({
+    total: -2.49,
+  })
+  expect(papers.map((paper) => paper.lines)).toMatchObject([
+    [{ text: 'Trota (350.000 g)', qty: 1, cents: 872 }],
+    [{ text: 'Trota (100.000 g)', qty: 1, cents: 249 }],
+  ])
+})
 
 test('what was charged must be what the lines say, or nothing is printed', async () => {
   const { order, pay, papers } = await openBar()

@@ -1,6 +1,7 @@
 import { r2 } from '@zoltpos/pos-core/money'
 import { labelOnPaper, PAYMENT_MEDIA } from '@zoltpos/pos-core/payments'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
+import { asPieces } from '@zoltpos/pos-core/weight'
 import { centred, fmtMoney } from '@zoltpos/receipt/text'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
 import { type PreparedRefund, waysBack } from './money-back'
@@ -46,7 +47,10 @@ export function refundSlip(
     row('Rif. scontrino', `${source.receipt_number}/${source.receipt_year}`),
     rule,
     // A deposit that was taken off the bill is charged again: its amount has no minus.
-    ...goods.map(({ src, qty, worth }) => row(`${qty} x ${src.product_name}`, fmtMoney(-worth))),
+    ...goods.map(({ src, qty, worth }) => {
+      const back = asPieces({ ...src, qty })
+      return row(`${back.qty} x ${back.product_name}`, fmtMoney(-worth))
+    }),
     rule,
     row('TOTALE RESO', `-${fmtMoney(total)}`),
     ...(ways.length === 1

@@ -8,6 +8,7 @@ import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { DUST } from '@zoltpos/pos-core/settled'
 import { localDateISO, readStamp } from '@zoltpos/pos-core/time'
+import { asPieces } from '@zoltpos/pos-core/weight'
 import { comandaPrinter, printOrTell } from '@zoltpos/pos-services/kitchen/paper'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
@@ -167,12 +168,10 @@ async function sign(
       createdAt: soldAt === null ? '' : localDateISO(soldAt),
       rtZ: request.rtZ ?? null,
       rtDoc: request.rtDoc ?? null,
-      items: items.map(({ src, qty, worth }) => ({
-        name: src.product_name,
-        qty,
-        unitPrice: worth / qty,
-        vatRate: src.vat_rate,
-      })),
+      items: items.map(({ src, worth, ...back }) => {
+        const { product_name: name, qty } = asPieces({ ...src, ...back })
+        return { name, qty, unitPrice: worth / qty, vatRate: src.vat_rate }
+      }),
       payments,
     },
     errand,

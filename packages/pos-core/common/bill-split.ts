@@ -5,6 +5,7 @@ import type { RawPaymentLine } from './payments'
 import { unitsFor } from './priced-units'
 import type { Quantities } from './refund-quantities'
 import { hasSold, openLines, type Settled } from './settled'
+import { isWeighed } from './weight'
 
 export interface SplittableLine extends PricedLine {
   id?: string | null
@@ -15,6 +16,7 @@ export interface SplittableLine extends PricedLine {
   vat_rate: number
   notes?: string | null
   variant_id?: string | null
+  ordered_as?: string | null
 }
 
 /** One line of a receipt that charges a part of the bill. */
@@ -95,6 +97,10 @@ export const linesLeft = <L extends SplittableLine & { id: string }>(
 ): readonly (L | SplitLine)[] =>
   hasSold(settled) ? splitByAmount(openLines(lines, settled), left, left) : lines
 
+/** A steak of 350 g is no 350 steaks, of which some cost a cent more. */
+const isPiece = ({ qty, product_name, ordered_as = null }: SplittableLine) =>
+  isWeighed({ qty: numberOf(qty), product_name, ordered_as })
+
 /**
  * The chosen quantities at what the bill charges for them. With the exact amount that is left, the last part takes
  * the odd cents.
@@ -115,7 +121,7 @@ export function splitByItems(
   }
   const shares = allocateCents(cents, target)
   return chosen.flatMap(({ line, qty }, at) =>
-    unitsFor(qty, shares[at]!).map((units) => splitLine(line, units.qty, units.unit_price)),
+    unitsFor(qty, shares[at]!, isPiece(line)).map((units) => splitLine(line, units.qty, units.unit_price)),
   )
 }
 
@@ -127,7 +133,9 @@ export function linesAt(lines: readonly SplitLine[], amount: number): SplitLine[
     cents.map((one) => (one * target) / (sum || 1)),
     target,
   )
-  return lines.flatMap((line, at) => unitsFor(line.qty, shares[at]!).map((units) => ({ ...line, ...units })))
+  return lines.flatMap((line, at) =>
+    unitsFor(line.qty, shares[at]!, isPiece(line)).map((units) => ({ ...line, ...units })),
+  )
 }
 
 export const linesTotal = (lines: readonly Pick<SplitLine, 'qty' | 'unit_price'>[]): number =>

@@ -4,8 +4,8 @@ interface PricedUnits {
 }
 
 /** Units that add up to exactly the given cents. Whole ones are priced in whole cents, which differ where they must. */
-export function unitsFor(qty: number, cents: number): PricedUnits[] {
-  if (Number.isInteger(qty)) {
+export function unitsFor(qty: number, cents: number, isWeighed = false): PricedUnits[] {
+  if (Number.isInteger(qty) && !isWeighed) {
     const price = Math.floor(cents / qty)
     const dearer = cents - price * qty
     const units = [

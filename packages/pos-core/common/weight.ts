@@ -39,3 +39,12 @@ export function weighedIn(
 
 /** One piece, however heavy: it can be weighed again or removed, not counted. */
 export const isWeighed = (line: Counted): boolean => weighedIn(line) !== null
+
+/** As paper counts a part of a line: of weighed goods it is one piece, with its own weight behind the name. */
+export function asPieces(line: Counted): Pick<LineFields, 'qty' | 'product_name'> {
+  const { qty, product_name } = line
+  const unit = WEIGHT.test(product_name) ? weighedIn(line) : null
+  return unit
+    ? { qty: 1, product_name: product_name.replace(WEIGHT, `(${qty.toFixed(3)} ${unit})`) }
+    : { qty, product_name }
+}
