@@ -34,6 +34,7 @@ const BEER = { product_id: 'beer', product_name: 'Beer', qty: 2, unit_price: 4, 
 const credit = { product_id: null, vat_rate: 0 } as const
 const NUTS = { product_id: 'bag', product_name: 'Nuts', qty: 200, unit_price: 0.0189, vat_rate: 12 } as const
 const RICE = { product_id: 'bag', product_name: 'Rice', qty: 200, unit_price: 0.0035, vat_rate: 12 } as const
+const TROUT = { ...NUTS, product_name: 'Trout (350.000 g)', qty: 350, unit_price: 0.048 } as const
 const LARGE = { product_name: 'Pizza · Large', unit_price: 14, vat_rate: 12 } as const
 const SMALL = { product_name: 'Pizza · Small', unit_price: 9, vat_rate: 12 } as const
 const CRATE = { product_name: 'Crate', unit_price: 20, vat_rate: 21 } as const
@@ -56,6 +57,11 @@ const SALES: [string, Sale, back: string][] = [
   ['cash, by weight', { lines: [NUTS, RICE] }, 'cash 3.78 | cash 0.7'],
   ['cash, for two sizes', { lines: [SMALL, BEER, LARGE] }, 'cash 9 | cash 8 | cash 14'],
   ['two guests in equal shares', { split: 'equal' }, 'cash 5 | cash 4 | cash 5 | cash 4'],
+  [
+    'two guests who share a trout',
+    { lines: [TROUT, BEER], split: 'equal' },
+    'cash 8.4 | cash 4 | cash 8.4 | cash 4',
+  ],
   ['two guests by their dishes', { split: 'items' }, 'cash 10 | cash 8'],
   ['two guests and a credit note', { split: 'equal', note: 8 }, 'cash 5 | note 4 | cash 5 | note 4'],
 ]
@@ -175,8 +181,17 @@ test.each(
   const totals = (counter.rows('SELECT total FROM receipts ORDER BY rowid') as { total: number }[]).map(
     ({ total }) => total,
   )
-  if (shop.shop)
-    expect(shop.shop.fdm.log.map(({ input }) => input.transaction?.transactionTotal)).toEqual(totals)
+  if (shop.shop) {
+    const signed = shop.shop.fdm.log.map(({ input }) => input.transaction!)
+    expect(signed.map(({ transactionTotal }) => transactionTotal)).toEqual(totals)
+    const goods = new Map<string, number>()
+    for (const { mainProduct } of signed.flatMap(({ transactionLines }) => transactionLines)) {
+      const { productName, quantityType, quantity, departmentId } = mainProduct
+      const key = `${productName}, ${quantityType}`
+      if (departmentId !== 'CREDIT') goods.set(key, (goods.get(key) ?? 0) + quantity)
+    }
+    expect([...goods].filter(([, left]) => Math.abs(left) > 1e-9)).toEqual([])
+  }
   if (shop.bar)
     expect(shop.bar.papers.map(({ totalCents }) => totalCents)).toEqual(
       totals.map((total) => Math.abs(Math.round(total * 100))),

@@ -7,11 +7,12 @@ import { expect, test, vi } from 'vitest'
 import { customerChannels } from '../customers/channels'
 import { openCounter, written } from '../receipts/testing'
 import { settleEarlierReceipts } from '../start/earlier-receipts'
+import { openPrinters } from './testing'
 
 const HOUR = 3_600_000
 
-function open() {
-  const shop = openCounter()
+function open(doors: Parameters<typeof openCounter>[0] = {}) {
+  const shop = openCounter(doors)
   const { till, run, orders, receipts, order, pay } = shop
   const { clock } = till
   const due = (id = 'o1') => stillDue(till.db, id, clock.now())
@@ -257,6 +258,21 @@ test('what nobody has paid yet of a line can go', async () => {
   expect(await change({ unit_price: 4.9 })).toMatchObject({ reason: 'has_payments' })
   expect([await change({ unit_price: 10, qty: 2 }), due()]).toEqual([{ ok: true }, 0])
   expect(await change({ qty: 1 })).toMatchObject({ reason: 'has_payments' })
+})
+
+test('a guest gets his half of a trout back while it is made: the kitchen makes it for the other one', async () => {
+  const { printer, papers } = openPrinters('kitchen')
+  const { till, run, order, pay, refund, orders } = open({ printer })
+  run("UPDATE products SET sold_by_weight = 1, weight_unit = 'g' WHERE id = 'pizza'")
+  const trout = { product_name: 'Trout (350.000 g)', qty: 350, unit_price: 0.04 }
+  order('o1', [trout, {}], { type: 'takeaway', pickup_time: '20:00' })
+  await orders['db:orders:fire-all']('o1')
+  for (const split_paid_slices of [1, 2])
+    written(await pay('o1', 12, { split_mode: 'equal', split_people: 2, split_paid_slices }))
+  written(await refund([['o1-1', 350]]))
+  await till.clock.advance(1000)
+  const made = papers.filter(({ target }) => target === 'kitchen').map(({ text }) => text.slice(-2))
+  expect(made).toEqual([['1 x Trout (350.000 g)', '1 x Pizza']])
 })
 
 test('money that would have to go back is refunded first, whichever line it is for', async () => {
