@@ -1,6 +1,7 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf } from '@zoltpos/pos-core/money'
+import { stockOf } from '@zoltpos/pos-core/weight'
 import {
   moveProductStock,
   moveVariantStock,
@@ -14,6 +15,7 @@ interface SoldLine {
   id: string
   product_id: string | null
   qty: number
+  ordered_as: string | null
   variant_id: string | null
   variant_stock_taken: number | null
 }
@@ -36,12 +38,13 @@ export function putBack(
   const shared = stockRefunded(tx, orderId, 'order_item_id', true)
   return lines.map((line) => {
     const source = sold.get(line.order_item_id ?? '')
-    const { product_id, variant_id, variant_stock_taken } = source ?? {}
+    const { product_id, ordered_as, variant_id, variant_stock_taken } = source ?? {}
     const id = source?.id ?? ''
     const others = split_mode === 'items' ? 0 : (shared.get(id) ?? 0)
-    const qty = Math.min(Math.abs(line.qty), Math.max(0, (sale.get(id) ?? 0) - others))
+    const ofSale = stockOf({ qty: sale.get(id) ?? 0, ordered_as })
+    const qty = Math.min(stockOf({ qty: Math.abs(line.qty), ordered_as }), Math.max(0, ofSale - others))
     shared.set(id, others + qty)
-    const ofLine = numberOf(source?.qty) - (linesBack.get(id) ?? 0)
+    const ofLine = (source ? stockOf(source) : 0) - (linesBack.get(id) ?? 0)
     const stock_back = Math.max(0, Math.min(qty, ofLine, stillOut.get(product_id ?? '') ?? 0))
     const variant_back = variant_id ? Math.max(0, Math.min(qty, numberOf(variant_stock_taken))) : 0
     if (source) linesBack.set(source.id, (linesBack.get(source.id) ?? 0) + stock_back)
@@ -80,7 +83,7 @@ function moveVariant(tx: Tx, lineId: string | null, variantId: string | null | u
 const soldLines = (db: Db, orderId: string) =>
   db
     .prepare<SoldLine>(
-      'SELECT id, product_id, qty, variant_id, variant_stock_taken FROM order_items WHERE order_id = ?',
+      'SELECT id, product_id, qty, ordered_as, variant_id, variant_stock_taken FROM order_items WHERE order_id = ?',
     )
     .all(orderId)
 
@@ -96,7 +99,7 @@ function productsOut(db: Db, orderId: string, sold: SoldLine[]): Map<string, num
   const count = (productId: string | null | undefined, qty: number) =>
     productId && out.set(productId, (out.get(productId) ?? 0) + qty)
 
-  if (order.inventory_applied_lines === null) for (const line of sold) count(line.product_id, line.qty)
+  if (order.inventory_applied_lines === null) for (const line of sold) count(line.product_id, stockOf(line))
   else {
     for (const [productId, qty] of Object.entries(parseApplied(order.inventory_applied_lines))) {
       count(productId, numberOf(qty))

@@ -40,6 +40,8 @@ export interface OrderedDish {
 export interface RungUpAs extends Pick<OrderedArticle, 'unit'> {
   /** The line's quantity is what lay on a scale; else it counts pieces. */
   weighed?: boolean
+  /** What a piece weighs whose label only has a price. */
+  weight?: number
 }
 
 export interface OrderedAs extends OrderedArticle, RungUpAs {

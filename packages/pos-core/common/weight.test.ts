@@ -5,10 +5,10 @@ import { rungUpAs, weighedIn } from './weight'
 const ham = { weight_unit: 'hg' }
 
 test.each<[string, string | null, string, number, string | null]>([
-  ['lay on a scale', rungUpAs(ham, true), 'Ham (8.000 hg)', 8, 'hg'],
-  ['half of it comes back', rungUpAs(ham, true), 'Ham (8.000 hg)', 4, 'hg'],
-  ['has a price label', rungUpAs(ham, false), 'Ham', 1, null],
-  ['is a piece that is called so', rungUpAs({}, false), 'Rice (1.000 kg)', 1, null],
+  ['lay on a scale', rungUpAs(ham, { weighed: true }), 'Ham (8.000 hg)', 8, 'hg'],
+  ['half of it comes back', rungUpAs(ham, { weighed: true }), 'Ham (8.000 hg)', 4, 'hg'],
+  ['has a price label', rungUpAs(ham, { weighed: false }), 'Ham', 1, null],
+  ['is a piece that is called so', rungUpAs({}, { weighed: false }), 'Rice (1.000 kg)', 1, null],
   ['is half a pizza', '{"id":"pizza"}', 'Pizza', 0.5, null],
   ['comes from 1.2.1', '{"id":"ham","unit":"hg"}', 'Ham (8.000 hg)', 8, 'hg'],
   ['comes from 1.2.1, with a price label', '{"id":"ham","unit":"hg"}', 'Ham', 1, null],
@@ -21,7 +21,7 @@ test.each<[string, string | null, string, number, string | null]>([
 
 test('two hundred grams are one article, and so is half a pizza', () => {
   const nuts = {
-    ordered_as: rungUpAs({ weight_unit: 'g' }, true),
+    ordered_as: rungUpAs({ weight_unit: 'g' }, { weighed: true }),
     product_name: 'Nuts (200.000 g)',
     qty: 200,
   }

@@ -1,4 +1,5 @@
 import type { LineFields } from './line-fields'
+import { numberOf } from './money'
 import { type OrderedAs, type RungUpAs, saidOf, type WeightUnit } from './ordered-as'
 import { toThousandths } from './refund-quantities'
 
@@ -20,8 +21,12 @@ export const ofKilograms = (kilograms: number, unit: WeightUnit): number =>
 export const WEIGHT = /\((\d+\.\d{3}) (kg|hg|g)\)$/
 
 /** For a new line: whether its article lay on a scale, or is sold as a piece all the same. */
-export const rungUpAs = (article: { weight_unit?: string | null }, weighed: boolean): string =>
-  JSON.stringify({ unit: weightUnitOf(article), weighed } satisfies RungUpAs)
+export const rungUpAs = (article: { weight_unit?: string | null }, how: Omit<RungUpAs, 'unit'>): string =>
+  JSON.stringify({ unit: weightUnitOf(article), ...how } satisfies RungUpAs)
+
+/** How much of its article a line takes, in the article's unit. */
+export const stockOf = ({ qty, ordered_as }: Pick<LineFields, 'qty' | 'ordered_as'>): number =>
+  numberOf(qty) * (saidOf(ordered_as).weight ?? 1)
 
 type Counted = Pick<LineFields, 'qty' | 'product_name' | 'ordered_as'>
 

@@ -1,7 +1,7 @@
 import { bottlesAt } from '@zoltpos/pos-core/cart-lines'
 import { grossPriceFor } from '@zoltpos/pos-core/catalog'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
-import { rungUpAs, weightUnitOf } from '@zoltpos/pos-core/weight'
+import { rungUpAs, stockOf, weightUnitOf } from '@zoltpos/pos-core/weight'
 import { articleName } from '../../format/article-name'
 import { formatMoney } from '../../format/money'
 import { api } from '../../shell/api'
@@ -49,11 +49,11 @@ export async function addProduct(product: Product): Promise<boolean> {
   return addProductDirect(product)
 }
 
-/** What a line takes from its article; `weighed` when that lay on a scale, and isn't sold as a piece. */
-export const soldAs = (product: Product, weighed = false) => ({
+/** What a line takes from its article. It is a piece, unless somebody says that it was weighed. */
+export const soldAs = (product: Product, how: Parameters<typeof rungUpAs>[1] = { weighed: false }) => ({
   product_id: product.id,
   vat_rate: product.vat_rate,
-  ordered_as: weighed || product.sold_by_weight ? rungUpAs(product, weighed) : null,
+  ordered_as: how.weighed || product.sold_by_weight ? rungUpAs(product, how) : null,
 })
 
 /** Adds without asking, in the waiting quantity. In return mode it is a return line. */
@@ -120,7 +120,7 @@ export function addAvoirLine(goods: NewCartLine): string {
 export function addWeightedProduct(product: Product, pieceWeight: number) {
   const qty = toThousandths(pieceWeight * takePendingQty())
   const product_name = `${product.name} ${weightText(qty, weightUnitOf(product))}`
-  const line = { ...soldAs(product, true), product_name, qty, unit_price: listPrice(product) }
+  const line = { ...soldAs(product, { weighed: true }), product_name, qty, unit_price: listPrice(product) }
   if (screen().refundMode) addAvoirLine(line)
   else addLine({ ...line, course: screen().defaultCourse })
 }
@@ -155,7 +155,7 @@ export function warnLowStock(product: Product): boolean {
   if (stock === undefined) return false
   const least = screen().stockMin.get(id) ?? 0
   const { items } = useCartStore.getState()
-  const inCart = items.reduce((sum, line) => (line.product_id === id ? sum + line.qty : sum), 0)
+  const inCart = items.reduce((sum, line) => (line.product_id === id ? sum + stockOf(line) : sum), 0)
   const left = toThousandths(stock - inCart)
   const name = articleName(product)
   if (left < 0 || (left === 0 && least <= 0)) tell('err', translator.t('pos.stock_out_warn', { name }), 3500)

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { receiptChannels } from '../../../backend/receipts/channels'
 import { translator } from '../../shell/i18n/translator'
 import { shell } from '../../shell/testing'
 import { useAuthStore } from '../../state/auth'
@@ -7,6 +8,7 @@ import { useToast } from '../../ui/toast'
 import { addCombo, addDepartment, addWeightedProduct, takePendingQty } from '../cart/adding'
 import { useCartStore } from '../cart/cart'
 import { switchPriceList } from '../cart/repricing'
+import { persistAllNewItems } from '../cart/saving'
 import { reloadCatalog } from '../catalogue/catalogue-loading'
 import { openDialog } from '../dialogs/open'
 import { usePosScreenStore } from '../screen'
@@ -83,6 +85,32 @@ test.each([
     expect(shop.row('SELECT qty FROM order_items') ?? { qty }).toEqual({ qty })
   },
 )
+
+test('packs that a scale has priced take their weight off the stock, and bring it back', async () => {
+  shop.run("UPDATE products SET barcode = '1234', price = 16 WHERE id = 'bag'")
+  shop.run("INSERT INTO inventory (id, product_id, qty) VALUES ('s', 'bag', 10)")
+  await reloadCatalog()
+  screen.setState({ scaleMode: 'price' })
+  for (const _ of [1, 2]) await scanCode('2001234004008')
+  expect(shop.cart()).toEqual(['2 Bag 4'])
+  await persistAllNewItems()
+  const { orderId: order_id } = useCartStore.getState()
+  const receipts = receiptChannels(shop.till)
+  const stock = () => shop.row("SELECT qty FROM inventory WHERE product_id = 'bag'")?.qty
+  await receipts['db:receipts:create']({
+    order_id: order_id!,
+    total: 8,
+    payments: [{ media: 'cash', amount: 8 }],
+  })
+  const sold = stock()
+  const [line] = shop.orders['db:orders:get'](order_id!).items
+  await receipts['db:receipts:refund']({
+    number: 1,
+    method: 'cash',
+    items: [{ order_item_id: line!.id, qty: 1 }],
+  })
+  expect([sold, stock()]).toEqual([9.5, 9.75])
+})
 
 test('what a scale has priced costs what stands on the pack, on every price list', async () => {
   shop.run(

@@ -1,3 +1,5 @@
+import { grossPriceFor } from '@zoltpos/pos-core/catalog'
+import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { ofKilograms, weightUnitOf } from '@zoltpos/pos-core/weight'
 import { articleName } from '../../format/article-name'
 import { formatMoney } from '../../format/money'
@@ -39,7 +41,10 @@ export async function tryScaleBarcode(code: string, typed = false): Promise<bool
   const qty = weighed ? ofKilograms(label.value / 1000, unit) : 1
   const unit_price = weighed ? listPrice(product) : label.value / 100
   const product_name = weighed ? `${product.name} ${weightText(qty, unit)}` : product.name
-  const line = { ...soldAs(product, weighed), product_name, qty, unit_price }
+  // The scale had the first price list, whichever one the customer has.
+  const scalePrice = grossPriceFor(product, 1)
+  const weight = weighed || !scalePrice ? undefined : toThousandths(unit_price / scalePrice)
+  const line = { ...soldAs(product, { weighed, weight }), product_name, qty, unit_price }
   if (refundMode) {
     addAvoirLine(line)
     return true

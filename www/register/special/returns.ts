@@ -1,4 +1,5 @@
 import { r2 } from '@zoltpos/pos-core/money'
+import { stockOf } from '@zoltpos/pos-core/weight'
 import { formatMoney } from '../../format/money'
 import { api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
@@ -52,7 +53,7 @@ const issueCreditNote = oneAtATime(async () => {
   const goods = returned.map((line) => ({
     product_id: line.product_id,
     variant_id: variantBack(line),
-    qty: line.qty,
+    qty: stockOf(line),
   }))
   const voucher = await askCloud(api.invoke('avoir:issue', amount, orderId, goods))
   if (voucher?.ok === false && voucher.reason === 'training') {

@@ -2,6 +2,7 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import { numberOf } from '@zoltpos/pos-core/money'
 import type { SplitLine } from '@zoltpos/pos-core/sale'
+import { stockOf } from '@zoltpos/pos-core/weight'
 import type { Order } from './order'
 
 // Everything that writes stock. Product stock moves when an order is cashed; variant stock as soon as the variant
@@ -73,15 +74,16 @@ export function applyOrderInventory(tx: Tx, orderId: string) {
     .get(orderId)
   if (!order) return
   const lines = tx
-    .prepare<{ id: string; product_id: string; qty: number }>(
-      'SELECT id, product_id, qty FROM order_items WHERE order_id = ? AND product_id IS NOT NULL',
+    .prepare<{ id: string; product_id: string; qty: number; ordered_as: string | null }>(
+      'SELECT id, product_id, qty, ordered_as FROM order_items WHERE order_id = ? AND product_id IS NOT NULL',
     )
     .all(orderId)
   // What a refund has put back came back once, whether its line is still on the bill or not.
   const ofLines = stockRefunded(tx, orderId, 'order_item_id')
   const wanted = stockRefunded(tx, orderId)
-  for (const { id, product_id, qty } of lines) {
-    const out = Math.max(0, numberOf(qty) - (ofLines.get(id) ?? 0))
+  for (const line of lines) {
+    const { id, product_id } = line
+    const out = Math.max(0, stockOf(line) - (ofLines.get(id) ?? 0))
     wanted.set(product_id, (wanted.get(product_id) ?? 0) + out)
   }
   const { moves, next } = inventoryDelta(
