@@ -27,6 +27,8 @@ export function whenHandRests(act: () => void) {
   return () => clearTimeout(timer)
 }
 
+export const handRests = () => new Promise<void>((rests) => void whenHandRests(rests))
+
 /**
  * Nothing moves under a hand that works: `arrange` joins what is shown with what is there now, until the hand has
  * rested. Without it what is shown stays as it was.

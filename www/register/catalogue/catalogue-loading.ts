@@ -1,6 +1,7 @@
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
+import { handRests } from '../../ui/resting-hand'
 import { applyCatalogToCart } from '../cart/repricing'
 import { tell } from '../message'
 import { usePosScreenStore } from '../screen'
@@ -18,10 +19,16 @@ api.onCloudSyncApplied(() => {
 
 const currentRevision = async () => (await api.getSetting('cloud.master_rev').catch(() => null)) ?? ''
 
-/** Reads the catalogue. The cart follows its prices. */
-export async function reloadCatalog(): Promise<void> {
+let readings = 0
+
+/** Reads the catalogue. The cart follows its prices. What comes by itself moves no article under a hand that works. */
+export async function reloadCatalog({ unasked = false } = {}): Promise<void> {
+  const own = ++readings
   const read = await currentRevision()
   const [categories, products] = await Promise.all([api.getCategories(), api.getProducts()])
+  if (unasked && screen.getState().catalogReady) await handRests()
+  // Somebody has changed an article meanwhile, and sees it.
+  if (unasked && own !== readings) return
   applyCatalogToCart(products)
   revision = read
   const { activeCategory } = screen.getState()
@@ -42,7 +49,7 @@ export async function reloadCatalog(): Promise<void> {
  */
 export async function refreshCatalogue(): Promise<void> {
   const known = screen.getState().catalogReady && (await currentRevision()) === revision
-  await (known ? api.getCategories() : reloadCatalog())
+  await (known ? api.getCategories() : reloadCatalog({ unasked: true }))
 }
 
 /** What else there is to sell, and how much of it. */
@@ -98,7 +105,7 @@ export function followCloud() {
     api.onCloudSyncApplied(() => {
       clearTimeout(timer)
       idle()
-      Promise.all([reloadCatalog(), reloadExtras()]).catch((error) =>
+      Promise.all([reloadCatalog({ unasked: true }), handRests().then(reloadExtras)]).catch((error) =>
         console.error('[pos] catalogue:', error),
       )
     }),
