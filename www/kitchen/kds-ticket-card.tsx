@@ -4,9 +4,9 @@ import { useTranslation } from 'react-i18next'
 import type { TextKey } from '../shell/i18n/keys'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
-import { useSingleTaps } from '../ui/second-tap'
+import { useRested } from '../ui/resting-hand'
 import { moveTicket, nextStatus, reprint, useKdsBoard } from './board'
-import { AGE_TONE, TicketNote, TicketRefs } from './ticket-parts'
+import { AGE_TONE, TicketNote, TicketRefs, useShownTicket } from './ticket-parts'
 import {
   additionNumber,
   ageLevel,
@@ -25,15 +25,15 @@ const ACTION: Partial<Record<KdsTicket['status'], TextKey>> = {
   ready: 'kds.act_serve',
 }
 /** Read from two metres: what to cook comes first, everything else is small. */
-export function KdsTicketCard({ ticket }: { ticket: KdsTicket }) {
+export function KdsTicketCard(props: { ticket: KdsTicket }) {
   const { t } = useTranslation()
-  useSingleTaps(ticket.status)
+  const ticket = useShownTicket(props.ticket)
   const state = useKdsBoard((board) => board.state)!
   const busy = useKdsBoard((board) => board.busyId === ticket.id)
   const isFresh = useKdsBoard((board) => ticket.id in board.highlights)
   const ageMs = useKdsBoard((board) => kdsTicketAge(ticket, state, board.now))
   const level = ageLevel(ageMs / 60_000)
-  const failed = state.printErrors[ticket.id]
+  const failed = useRested(state.printErrors[ticket.id])
   const next = nextStatus(ticket.status)
   const action = ACTION[ticket.status]
   return (
@@ -85,6 +85,7 @@ export function KdsTicketCard({ ticket }: { ticket: KdsTicket }) {
       <div className="flex gap-2 p-3 pt-0">
         {next && action && (
           <Button
+            key={next}
             variant={ticket.status === 'new' ? 'default' : 'success'}
             className="h-16 flex-1 text-xl"
             disabled={busy}

@@ -8,6 +8,7 @@ import { Badge } from '../ui/badge'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
 import { Places } from '../ui/places'
+import { useRested } from '../ui/resting-hand'
 import { type KitchenOrder, lineReady, orderLabel, orderReady, useKitchenStore } from './kitchen'
 import { AGE_TONE, TicketNote, TicketRefs } from './ticket-parts'
 import { ageLevel, shortRef } from './ticket-text'
@@ -18,10 +19,17 @@ const CARD = {
   urgent: 'bg-destructive-soft border-destructive',
 }
 
-/** One order: a tap on a line makes it ready, the button below the whole order. */
+/** One more dish or note would push the buttons below away from the finger. */
+const withoutNew = (shown: KitchenOrder, now: KitchenOrder): KitchenOrder => ({
+  ...now,
+  order: { ...now.order, notes: shown.order.notes },
+  items: now.items.filter(({ id }) => shown.items.some((line) => line.id === id)),
+})
+
+/** One order: a tap on a line makes it ready, the button below all that the card shows. */
 export function KitchenOrderCard({ entry }: { entry: KitchenOrder }) {
   const { t } = useTranslation()
-  const { order, items, waitMinutes, cashier } = entry
+  const { order, items, waitMinutes, cashier } = useRested(entry, withoutNew)
   const { suiteUiOn } = useRegisterFlags()
   const registerNumber = useKitchenStore((kitchen) => kitchen.registerNumber)
   const level = ageLevel(waitMinutes)
@@ -52,13 +60,13 @@ export function KitchenOrderCard({ entry }: { entry: KitchenOrder }) {
       >
         {order.type === 'takeaway' && <Badge variant="info">{t('kitchen.takeaway_badge')}</Badge>}
       </TicketRefs>
-      <Places waits>
+      <Places>
         {groups.map(([course, lines]) => (
           <section key={course}>
             {suiteUiOn && groups.length > 1 && (
               <h3 className="px-1 pt-2 text-sm font-semibold text-muted-foreground">{courseLabel(course)}</h3>
             )}
-            <Places waits>
+            <Places>
               {lines.map((line) => (
                 <LineButton key={line.id} line={line} />
               ))}
@@ -67,7 +75,11 @@ export function KitchenOrderCard({ entry }: { entry: KitchenOrder }) {
         ))}
       </Places>
       {order.notes && <TicketNote>{order.notes}</TicketNote>}
-      <Button variant="success" className="mt-3 h-14 text-lg" onClick={() => void orderReady(order)}>
+      <Button
+        variant="success"
+        className="mt-3 h-14 text-lg"
+        onClick={() => void orderReady({ order, items })}
+      >
         <Check className="size-5" />
         {t('kitchen.all_ready')}
       </Button>

@@ -62,11 +62,20 @@ test('an order is ready once kitchen and bar are, and taking it back cooks nothi
 
   showStation('bar')
   await vi.waitFor(() => expect(own()).toEqual([['beer sent']]))
-  await orderReady(useKitchenStore.getState().own[0]!.order)
+  await orderReady(useKitchenStore.getState().own[0]!)
   expect(orderStatus()).toBe('ready')
   expect(useKitchenStore.getState().undo?.label).toBe('4')
   await undoReady()
   expect([own(), orderStatus()]).toEqual([[['beer preparing']], 'in-progress'])
+})
+
+test('what came to an order since its card was read is not ready with it', async () => {
+  const id = await fire('pizza')
+  const [card] = useKitchenStore.getState().own
+  await shop.add({ order_id: id, product_name: 'soup', unit_price: 1 })
+  await shop.orders['db:orders:fire-all'](id)
+  await orderReady(card!)
+  expect([own(), orderStatus()]).toEqual([[['soup sent']], 'in-progress'])
 })
 
 test('what waits longest is cooked first, and a new order moves none of the others', () => {
@@ -185,7 +194,7 @@ test('what was paid at the counter still has to be cooked, and leaves the page o
   shop.run("UPDATE orders SET status = 'closed' WHERE id = ?", id)
   await loadKitchen()
   expect(own()).toEqual([['pizza sent']])
-  await orderReady(useKitchenStore.getState().own[0]!.order)
+  await orderReady(useKitchenStore.getState().own[0]!)
   expect([own(), shop.row('SELECT status FROM orders WHERE id = ?', id)?.status]).toEqual([[], 'closed'])
   await undoReady()
   expect(own()).toEqual([['pizza preparing']])

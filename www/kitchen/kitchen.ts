@@ -239,11 +239,13 @@ export const lineReady = (line: KitchenLine) => finish(line.order_id, [line], li
 export const orderLabel = ({ table_name, customer_name, type }: ListedOrder) =>
   table_name ?? customer_name ?? sourceBadge(type) ?? t('kitchen.counter_badge')
 
-export async function orderReady(order: ListedOrder) {
+/** Of what came to the order since, no cook has read. */
+export async function orderReady({ order, items }: Pick<KitchenOrder, 'order' | 'items'>) {
   const { station } = kitchen()
   try {
     const lines = await api.getOrderItems(order.id)
-    const waiting = lines.filter((line) => isWaiting(line) && targetOf(line) === station)
+    const read = new Set(items.map(({ id }) => id))
+    const waiting = lines.filter((line) => read.has(line.id) && isWaiting(line) && targetOf(line) === station)
     await finish(order.id, waiting, orderLabel(order))
   } catch (error) {
     console.error('[kitchen] tout prêt échoué', error)

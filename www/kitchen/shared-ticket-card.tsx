@@ -3,9 +3,8 @@ import { useTranslation } from 'react-i18next'
 import type { TextKey } from '../shell/i18n/keys'
 import { Badge } from '../ui/badge'
 import { Button } from '../ui/button'
-import { useSingleTaps } from '../ui/second-tap'
 import { moveShared, nextSharedStatus, type SharedTicket, sharedLabel } from './kitchen'
-import { TicketNote, TicketRefs } from './ticket-parts'
+import { TicketNote, TicketRefs, useShownTicket } from './ticket-parts'
 import { orderOfRef, shortRef } from './ticket-text'
 
 const STATUS: Partial<Record<string, TextKey>> = {
@@ -16,9 +15,9 @@ const STATUS: Partial<Record<string, TextKey>> = {
 const ACTION = { preparing: 'kit_prepare', ready: 'kit_ready', served: 'kit_served' } as const
 
 /** Another till's ticket: the dashed frame sets it apart from this till's orders. */
-export function SharedKitchenTicketCard({ ticket }: { ticket: SharedTicket }) {
+export function SharedKitchenTicketCard(props: { ticket: SharedTicket }) {
   const { t } = useTranslation()
-  useSingleTaps(ticket.status)
+  const ticket = useShownTicket(props.ticket)
   const { cashier, register, local_ref } = ticket
   const status = ticket.status ?? 'new'
   const next = nextSharedStatus(ticket.status)
@@ -53,7 +52,7 @@ export function SharedKitchenTicketCard({ ticket }: { ticket: SharedTicket }) {
       </ul>
       {ticket.note && <TicketNote>{ticket.note}</TicketNote>}
       <div className="mt-auto flex gap-2">
-        <Button className="h-14 flex-1 text-lg" onClick={() => void moveShared(ticket, next)}>
+        <Button key={next} className="h-14 flex-1 text-lg" onClick={() => void moveShared(ticket, next)}>
           {t(ACTION[next as keyof typeof ACTION])}
         </Button>
         <Button

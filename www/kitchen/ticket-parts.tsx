@@ -2,6 +2,7 @@ import { StickyNote } from 'lucide-react'
 import type { ReactElement, ReactNode } from 'react'
 import { mergeClassNames } from '../ui/class-names'
 import { Places } from '../ui/places'
+import { useRested } from '../ui/resting-hand'
 import type { AgeLevel } from './ticket-text'
 
 export const AGE_TONE: Record<AgeLevel, string> = {
@@ -32,6 +33,10 @@ export const TicketColumns = ({ className, children, empty }: TicketColumnsProps
     {children}
   </Places>
 )
+
+/** Under a hand that works a ticket keeps its dishes: a card of another length would move those behind it. */
+export const useShownTicket = <Ticket extends { items?: unknown; note?: unknown }>(ticket: Ticket) =>
+  useRested(ticket, (shown, now) => ({ ...now, items: shown.items, note: shown.note }))
 
 export const TicketNote = ({ children }: { children: string }) => (
   <span className="mt-1 flex gap-1.5 rounded-md bg-warning-soft px-2 py-1 text-lg font-medium text-warning-ink">

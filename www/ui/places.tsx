@@ -9,31 +9,29 @@ interface Place {
   gone?: boolean
 }
 
-/** Everything where it was; what has ended stays as it was last, and what is new comes after it, or waits. */
-export function keepPlaces(shown: readonly Place[], now: readonly Place[], waits = false): Place[] {
+/** Everything where it was; what has ended stays as it was last, and what is new comes after it. */
+function keepPlaces(shown: readonly Place[], now: readonly Place[]): Place[] {
   const left = new Map(now.map((place) => [place.key, place]))
   const kept = shown.map((place) => {
     const there = left.get(place.key)
     left.delete(place.key)
     return there ?? { ...place, gone: true }
   })
-  return waits ? kept : [...kept, ...left.values()]
+  return [...kept, ...left.values()]
 }
 
 interface PlacesProps {
   className?: string
   /** Each with its key. */
   children: ReactElement[]
-  /** What is new waits, too: the list has something below it that would move. */
-  waits?: boolean
   /** In place of an empty list. */
   empty?: ReactNode
 }
 
 /** A list whose entries keep their places while a hand works: whoever taps one after the other hits what they mean. */
-export function Places({ className, children, waits, empty }: PlacesProps) {
+export function Places({ className, children, empty }: PlacesProps) {
   const now: Place[] = children.map((entry) => ({ key: entry.key, entry }))
-  const places = useRested(now, (shown, now) => keepPlaces(shown, now, waits))
+  const places = useRested(now, keepPlaces)
   if (!places.length) return empty
   return (
     <ul className={className}>
