@@ -13,7 +13,6 @@ import { Badge, type BadgeProps } from '../ui/badge'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
 import { Places } from '../ui/places'
-import { useSingleTaps } from '../ui/second-tap'
 import { useNow } from '../ui/use-now'
 import { NewTakeawayDialog } from './new-takeaway-dialog'
 import {
@@ -62,8 +61,10 @@ export default function Takeaway() {
       <div className="grid min-h-0 flex-1 grid-cols-[minmax(18rem,2fr)_3fr] gap-4 px-4 pb-4 portrait:grid-cols-1 portrait:grid-rows-2">
         <div className="min-h-0 overflow-y-auto pr-1">
           <Heading>{t('takeaway.active_orders')}</Heading>
-          {active.length === 0 && <p className="py-6 text-muted-foreground">{t('takeaway.no_active')}</p>}
-          <Places className="flex flex-col gap-2">
+          <Places
+            className="flex flex-col gap-2"
+            empty={<p className="py-6 text-muted-foreground">{t('takeaway.no_active')}</p>}
+          >
             {active.map((order) => (
               <ActiveRow key={order.id} order={order} selected={order.id === selected?.id} />
             ))}
@@ -156,7 +157,6 @@ function TakeawayOrderDetail({ order, go }: { order: TakeawayOrder; go: Go }) {
   const { t } = useTranslation()
   const { customer_name, customer_phone, pickup_time, items, total, status } = order
   const { next } = statusOf(order)
-  useSingleTaps(status)
   const lineName = useLineName()
   const paid = Math.min(total, (order.paid_amount ?? 0) + sumPayments(parsePrepaidLines(order.prepaid_lines)))
   return (
@@ -203,6 +203,7 @@ function TakeawayOrderDetail({ order, go }: { order: TakeawayOrder; go: Go }) {
           </Button>
           {next && (
             <Button
+              key={next}
               variant={status === 'ready' ? 'success' : 'default'}
               onClick={() => void moveOn(go, order)}
             >

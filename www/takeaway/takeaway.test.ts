@@ -67,6 +67,22 @@ test('an order that somebody else has handed on goes no step back, and shows it'
   expect(selected()).toBeNull()
 })
 
+test('whoever starts the next order while one is still being sent starts both', async () => {
+  await createTakeaway(go, form)
+  await createTakeaway(go, { ...form, customer_name: 'Tom' })
+  await loadTakeaway()
+  await Promise.all((orders() as TakeawayOrder[]).map((order) => moveOn(go, order)))
+  expect(orders().map(({ status }) => status)).toEqual(['in-progress', 'in-progress'])
+
+  // Paid at the register, one guest after the other.
+  shell.answers['db:receipts:count-for-order'] = () => 0
+  for (const { id } of orders()) await shop.orders['db:orders:update'](id, { status: 'ready' })
+  await loadTakeaway()
+  visited = []
+  await Promise.all((orders() as TakeawayOrder[]).map((order) => moveOn(go, order)))
+  expect(visited).toEqual(['/pos?pay=1'])
+})
+
 test('of two quick taps on orders the last one stays on screen', async () => {
   await createTakeaway(go, form)
   await createTakeaway(go, { ...form, customer_name: 'Tom' })

@@ -6,11 +6,10 @@ import { refreshCatalogue } from '../register/catalogue/catalogue-loading'
 import { registerFlags } from '../register/flags'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
-import { oneAtATime } from '../shell/turns'
+import { createQueue, oneAtATime } from '../shell/turns'
 import { useAuthStore } from '../state/auth'
 import { uiError } from '../state/dialogs'
 import { unsentText } from '../state/fiscal-texts'
-import { whenHandRests } from '../ui/resting-hand'
 
 const RELOAD_MS = 10_000
 const MOST_COMPLETED = 20
@@ -58,15 +57,8 @@ export function followTakeaway(): () => void {
   void loadTakeaway()
   // Its names, in the cashier's language.
   refreshCatalogue().catch((error) => console.error('[takeaway] catalogue:', error))
-  let stop = () => {}
-  const timer = setInterval(() => {
-    stop()
-    stop = whenHandRests(loadTakeaway)
-  }, RELOAD_MS)
-  return () => {
-    clearInterval(timer)
-    stop()
-  }
+  const timer = setInterval(loadTakeaway, RELOAD_MS)
+  return () => clearInterval(timer)
 }
 
 /** What the list knows shows at once; its lines follow, unless another order was tapped meanwhile. */
@@ -88,7 +80,10 @@ async function readSelected(orderId: string) {
 
 export type Go = (path: string) => void
 
+let atRegister = 0
+
 export function openInRegister(go: Go, orderId: string, pay = false) {
+  atRegister++
   useCartStore.getState().setOrder(orderId)
   go(pay ? '/pos?pay=1' : '/pos')
 }
@@ -114,11 +109,17 @@ async function serveDrinks(orderId: string) {
       await api.updateOrderItem(id, { status: 'served' }).catch(() => null)
 }
 
+const inTurn = createQueue()
+
 /** Hands an order on; nobody leaves with an unpaid one. */
-export const moveOn = oneAtATime(async (go: Go, order: TakeawayOrder): Promise<void> => {
-  await handOn(go, order)
-  await loadTakeaway()
-})
+export function moveOn(go: Go, order: TakeawayOrder): Promise<void> {
+  const before = atRegister
+  return inTurn(async () => {
+    // Whoever is at the register by now serves another guest there.
+    if (before === atRegister || nextStatus(order.status) !== 'closed') await handOn(go, order)
+    await loadTakeaway()
+  })
+}
 
 async function handOn(go: Go, order: TakeawayOrder): Promise<void> {
   const status = nextStatus(order.status)
