@@ -42,6 +42,13 @@ async function order(articles: string[], fields: object = {}) {
 const ordered = async (id: string) =>
   (await till.call('db:orders:get', id)).items.map(({ qty, product_name }) => `${qty} ${product_name}`)
 
+/** Until the end of the test. */
+async function switchModule(name: string, enabled: boolean) {
+  const flag = (enabled: boolean) => till.call('flags:set-bulk', [{ key: `module.${name}`, enabled }])
+  await flag(enabled)
+  onTestFinished(async () => void (await flag(!enabled)))
+}
+
 /** The demo shop's till under the fingers of its cashier. */
 async function touchTill(route: string, { width = 1280, height = 800, code = '102' } = {}) {
   const staff = await till.call('db:staff:find-by-code', code)
@@ -85,10 +92,7 @@ test('a slow press sells, and so do two thumbs at once and a finger beside a sle
 })
 
 test('in a shop the second tap of a double tap means what lay there at the first', async () => {
-  await till.call('flags:set-bulk', [{ key: 'module.retail_ui', enabled: true }])
-  onTestFinished(
-    async () => void (await till.call('flags:set-bulk', [{ key: 'module.retail_ui', enabled: false }])),
-  )
+  await switchModule('retail_ui', true)
   const sale = await order(['Espresso', 'Cappuccino', 'Chinotto', 'Aranciata'])
   const { page, hand } = await touchTill('/pos')
   const button = (name: RegExp) => page.getByRole('button', { name })
@@ -113,21 +117,57 @@ test('what comes while a hand works takes no place that it taps, and what has en
   await expect.poll(() => textOf(page.locator('[data-line]'))).toEqual(['25× Espresso Pending €32.50'])
 })
 
-test('each tap on "+" counts while the back office sends news', async () => {
-  const sale = await order(['Espresso', 'Cappuccino'])
+test('each tap counts, and sells what lies there, while the back office sends news', async () => {
+  const sale = await order(['Espresso'])
   const { page, hand } = await touchTill('/pos')
-  await page
-    .getByRole('button', { name: /Espresso/ })
-    .last()
-    .tap()
-  const tapping = hand.tap(page.getByRole('button', { name: '+ Espresso' }), { times: 30, everyMs: 150 })
-  for (let pull = 0; pull < 4; pull++) {
+  await page.getByRole('button', { name: 'Bibite' }).tap()
+  const chinotto = page.getByRole('button', { name: /^Chinotto/ })
+  const place = await middleOf(chinotto)
+  const tapping = hand.tap(place, { times: 25, everyMs: 150 })
+  for (const name of ['Acqua tonica', 'Bitter', 'Cedrata']) {
     await page.waitForTimeout(700)
+    office.change(({ products }) => {
+      const chinotto = products.find((product) => product.name === 'Chinotto')!
+      products.push({ ...chinotto, id: name, name, name_translations: null, sort_order: 0, barcode: null })
+    })
     await till.call('cloud:sync-now')
   }
   await tapping
+  await page.getByRole('button', { name: /^Acqua tonica/ }).waitFor()
+  expect(await middleOf(chinotto)).not.toEqual(place)
+  await page.locator('[data-line]', { hasText: 'Espresso' }).tap()
+  const more = hand.tap(page.getByRole('button', { name: '+ Espresso' }), { times: 20, everyMs: 150 })
+  for (let pull = 0; pull < 3; pull++) {
+    await page.waitForTimeout(700)
+    await till.call('cloud:sync-now')
+  }
+  await more
   expect(await page.locator('[data-line]').count()).toBe(2)
-  await expect.poll(() => ordered(sale)).toEqual(['31 Espresso', '1 Cappuccino'])
+  await expect.poll(() => ordered(sale)).toEqual(['21 Espresso', '25 Chinotto'])
+})
+
+test('whoever has sent an order, or taps beside a dialog, goes on at once', async () => {
+  await switchModule('suite_service', false)
+  const sale = await order(['Espresso'])
+  const { page, hand } = await touchTill('/pos')
+  await page.getByRole('button', { name: 'Caffetteria' }).tap()
+  const article = await middleOf(page.getByRole('button', { name: /^Cappuccino/ }))
+  const send = page.getByRole('button', { name: 'Send to kitchen' })
+  const dialog = page.getByRole('dialog', { name: 'What do you want to resend?' })
+  await hand.tap(send)
+  await hand.tap(article, { times: 10, everyMs: 120 })
+  await expect.poll(() => ordered(sale)).toEqual(['1 Espresso', '10 Cappuccino'])
+
+  await hand.tap(send)
+  await expect.poll(async () => (await till.call('db:orders:get', sale)).items[1]!.status).toBe('sent')
+  await page.waitForTimeout(500)
+  await hand.tap(send)
+  // The words beside a box are its own.
+  await hand.tap(dialog.locator('label > span').first())
+  await expect.poll(() => dialog.getByRole('checkbox').isChecked()).toBe(false)
+  const beside = await middleOf(page.getByRole('button', { name: /^Espresso/ }))
+  await hand.tap(beside, { times: 8, everyMs: 120 })
+  await expect.poll(async () => Number.parseInt((await ordered(sale))[2] ?? '', 10)).toBeGreaterThan(5)
 })
 
 test('a quick cook marks the orders that he means', async () => {

@@ -5,31 +5,39 @@ interface Point {
   y: number
 }
 
-/** Fingers on a touch screen, each for itself: several may be down at once. */
+/**
+ * Fingers on a touch screen, each for itself: several may be down at once. They keep their pace on a busy machine: what
+ * they do bears the time at which a hand would have done it.
+ */
 export async function handOn(page: Page) {
   const screen = await page.context().newCDPSession(page)
   const down = new Map<number, Point>()
-  const send = (type: 'touchStart' | 'touchMove' | 'touchEnd', id: number) =>
-    screen.send('Input.dispatchTouchEvent', { type, touchPoints: [{ id, ...down.get(id)! }] })
+  const send = (type: 'touchStart' | 'touchMove' | 'touchEnd', id: number, time = Date.now()) =>
+    screen.send('Input.dispatchTouchEvent', {
+      type,
+      touchPoints: [{ id, ...down.get(id)! }],
+      timestamp: time / 1000,
+    })
 
-  async function press(finger: number, at: Locator | Point) {
+  async function press(finger: number, at: Locator | Point, time?: number) {
     down.set(finger, 'x' in at ? at : await middleOf(at))
-    await send('touchStart', finger)
+    await send('touchStart', finger, time)
   }
   async function slide(finger: number, to: Point) {
     down.set(finger, to)
     await send('touchMove', finger)
   }
-  const lift = (finger: number) => send('touchEnd', finger)
+  const lift = (finger: number, time?: number) => send('touchEnd', finger, time)
 
   /** Taps the same place, whatever has come to lie there meanwhile. */
   async function tap(at: Locator | Point, { finger = 1, times = 1, everyMs = 100, holdMs = 20 } = {}) {
     const point = 'x' in at ? at : await middleOf(at)
+    const began = Date.now()
     for (let tap = 0; tap < times; tap++) {
       if (tap) await page.waitForTimeout(everyMs - holdMs)
-      await press(finger, point)
+      await press(finger, point, began + tap * everyMs)
       await page.waitForTimeout(holdMs)
-      await lift(finger)
+      await lift(finger, began + tap * everyMs + holdMs)
     }
   }
   return { press, slide, lift, tap }

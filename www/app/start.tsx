@@ -7,6 +7,7 @@ import { installClickSound } from '../shell/i18n/sounds'
 import { untilAnswered } from '../shell/until-answered'
 import { startTableSharing } from '../state/peer-tables'
 import { lazyPage } from '../ui/lazy-page'
+import { installSingleTaps } from '../ui/second-tap'
 import { installTaps } from '../ui/taps'
 import { applyLiteFx, storedTheme } from './lite-fx'
 import { explainSplash } from './splash'
@@ -36,6 +37,7 @@ const show = (content: ReactNode) =>
 
 function mountInterface() {
   if (customerDisplayWindow) return show(<CustomerDisplay />)
+  installSingleTaps()
   installClickSound()
   installTaps()
   void startTableSharing()

@@ -9,7 +9,6 @@ import { endsCode, isOnButton, isTyping } from '../shell/keys'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
 import { Dialog } from '../ui/dialog'
-import { swallowSecondTap } from '../ui/second-tap'
 import { type Amounts, allowsPartialCard, amountsOf } from './amounts'
 import { getCardAuth } from './card-auths'
 import { CardQuestion } from './card-question'
@@ -124,15 +123,13 @@ function Footer({ payable, payment, amounts, blocked }: PaymentView & { blocked:
         {charged && t('pos.card_already_authorized', { amount: formatMoney(charged.cents / 100) })}
       </p>
       <Button
+        key={amounts.rest}
         size="lg"
         // Green closes the bill; a part leaves it open.
         variant={amounts.partial ? 'default' : 'success'}
         className="h-16 w-[min(30rem,60vw)] gap-3 whitespace-normal px-4 text-xl leading-tight font-semibold"
         disabled={blocked || !amounts.canValidate}
-        onClick={() => {
-          swallowSecondTap()
-          payment.validate()
-        }}
+        onClick={() => payment.validate()}
       >
         {amounts.partial ? <ChartPie className="size-6" /> : <Check className="size-6" />}
         <span className="text-balance">

@@ -10,7 +10,6 @@ import type { TextKey } from '../shell/i18n/keys'
 import { deliveryPlatformLabel, unmatchedDeliveryLines } from '../state/delivery'
 import { Badge, type BadgeProps } from '../ui/badge'
 import { Button } from '../ui/button'
-import { useSingleTaps } from '../ui/second-tap'
 import { useNow } from '../ui/use-now'
 import { useEntry } from './board'
 import { Notice, OrderCard, OrderRow, OrderTotal } from './board-frame'
@@ -198,7 +197,6 @@ function Actions({ order }: { order: DeliveryOrder }) {
   const [rejecting, setRejecting] = useState(false)
   const entry = useEntry('delivery', order.id)
   const action = actionsOf(order, isInjected(order), entry?.outcome)
-  useSingleTaps(rejecting ? 'reject' : action)
   if (rejecting)
     return (
       <>
@@ -236,13 +234,13 @@ function Actions({ order }: { order: DeliveryOrder }) {
       )
     case 'confirm':
       return (
-        <Button disabled={busy} onClick={() => startPreparing(order)}>
+        <Button key={action} disabled={busy} onClick={() => startPreparing(order)}>
           {t('delivery.confirm')}
         </Button>
       )
     case 'resume':
       return (
-        <Button disabled={busy} onClick={() => resumeKitchen(order)}>
+        <Button key={action} disabled={busy} onClick={() => resumeKitchen(order)}>
           {t('delivery.resume_kitchen')}
         </Button>
       )
@@ -259,7 +257,7 @@ function Actions({ order }: { order: DeliveryOrder }) {
       return <Stages order={order} busy={busy} />
     case 'hide':
       return (
-        <Button variant="secondary" onClick={() => hideOrder(order.id)}>
+        <Button key={action} variant="secondary" onClick={() => hideOrder(order.id)}>
           {t('delivery.hide')}
         </Button>
       )

@@ -8,7 +8,6 @@ import { intakeEntryState } from '../state/intake'
 import { Badge, type BadgeProps } from '../ui/badge'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
-import { useSingleTaps } from '../ui/second-tap'
 import { useBoard, useEntry } from './board'
 import { BoardFrame, Notice, OrderCard, OrderRow, OrderTotal, WebLines } from './board-frame'
 import {
@@ -57,7 +56,6 @@ function OnlineCard({ order }: { order: OnlineOrder }) {
   const pending = status === 'pending'
   // Its guest hears of it as soon as the back office does.
   const isCancelled = entry?.outcome === 'cancelled'
-  useSingleTaps(status)
   const discount = couponDiscount(order)
   const pickup = pickupParts(pickup_at)
   return (
@@ -76,12 +74,17 @@ function OnlineCard({ order }: { order: OnlineOrder }) {
       actions={
         <>
           {isCancelled ? null : pending ? (
-            <Button disabled={busy} onClick={() => void confirmOnlineOrder(order)}>
+            <Button key="confirm" disabled={busy} onClick={() => void confirmOnlineOrder(order)}>
               <Check className="size-5" />
               {t(entry ? 'online.resume' : 'online.confirm')}
             </Button>
           ) : (
-            <Button variant="success" disabled={busy} onClick={() => void answerOnlineOrder(order, 'ready')}>
+            <Button
+              key="ready"
+              variant="success"
+              disabled={busy}
+              onClick={() => void answerOnlineOrder(order, 'ready')}
+            >
               <Check className="size-5" />
               {t('online.ready')}
             </Button>

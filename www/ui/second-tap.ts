@@ -1,19 +1,25 @@
-import { useEffect } from 'react'
 import { movedBeyondSlop } from './long-press'
 import { swallowNextClick } from './swallow-click'
 
 const DOUBLE_TAP_MS = 400
 const FINGER_PX = 24
+const FINGERS = 10
 
-/** What a finger means: the button, not the text on it. */
-const thingOf = (target: EventTarget | null) =>
-  target instanceof Element ? target.closest('button, a, input, textarea, label, [role="option"]') : null
+/** What a finger means: the button, not the text on it, and the box, not the words beside it. */
+function thingOf(target: EventTarget | null) {
+  const thing =
+    target instanceof Element ? target.closest('button, a, input, textarea, label, [role="option"]') : null
+  return (thing instanceof HTMLLabelElement && thing.control) || thing
+}
 
-let last: { press: PointerEvent; thing: Element | null; moved?: boolean } | undefined
-/** The same thing does something else since the last tap. */
-let changed = false
-/** What was last pressed, also by a tap that doesn't count. */
-let pressed: Element | null = null
+interface Press {
+  press: PointerEvent
+  thing: Element | null
+}
+
+let last: (Press & { moved?: boolean }) | undefined
+/** Of each finger, also by taps that don't count. */
+let presses: Press[] = []
 
 function isSecond(press: PointerEvent) {
   // By when the finger came down: a page that was busy drawing hears of it later.
@@ -35,47 +41,36 @@ function hasMoved(again: PointerEvent) {
   )
 }
 
-globalThis.window?.addEventListener(
-  'pointerdown',
-  (press) => {
-    pressed = thingOf(press.target)
-    const second = isSecond(press)
-    const moved = second && hasMoved(press)
-    if (second && (moved || changed)) {
-      if (moved) last = { press, thing: null, moved }
-      press.stopImmediatePropagation()
-      return swallowNextClick()
-    }
-    last = { press, thing: second && waits(press) ? last!.thing : pressed }
-    changed = false
-  },
-  { capture: true },
-)
-
-globalThis.window?.addEventListener(
-  'click',
-  (click) => {
-    // A click of the browser goes to what lies there when the finger lifts. Keys and labels click without a pointer.
-    const byHand = click.isTrusted && click instanceof PointerEvent && click.pointerType !== ''
-    if (!byHand || thingOf(click.target) === pressed) return
-    click.preventDefault()
-    click.stopImmediatePropagation()
-  },
-  { capture: true },
-)
-
 /**
  * The second tap of a double tap counts only if the same thing still lies there: it would take off the next line, too,
- * or choose a variant that nobody read. This is for what stays and does something else.
+ * or choose a variant that nobody read. A button that stays and does something else is another thing: it gets a `key`
+ * of what it does.
  */
-export function swallowSecondTap() {
-  changed = true
+function pressed(press: PointerEvent) {
+  const thing = thingOf(press.target)
+  presses = [...presses.slice(1 - FINGERS), { press, thing }]
+  const second = isSecond(press)
+  const moved = second && hasMoved(press)
+  if (moved) {
+    // Beside a dialog that was nothing.
+    last = last?.thing ? { ...last, press, moved } : undefined
+    press.stopImmediatePropagation()
+    return swallowNextClick()
+  }
+  last = { press, thing: second && waits(press) ? last!.thing : thing }
 }
 
-/** `meaning` is what a button's work follows from: a ticket that has just been begun isn't ready too. */
-export const useSingleTaps = (meaning: unknown) =>
-  // biome-ignore lint/correctness/useExhaustiveDependencies: with another meaning, another tap is needed.
-  useEffect(() => {
-    swallowSecondTap()
-    return swallowSecondTap
-  }, [meaning])
+/** A click of the browser goes to what lies there when the finger lifts. */
+function clicked(click: MouseEvent) {
+  // Keys click without a pointer.
+  const byHand = click.isTrusted && click instanceof PointerEvent && click.pointerType !== ''
+  const own = byHand && presses.findLast(({ press }) => press.pointerId === click.pointerId)
+  if (!own || thingOf(click.target) === own.thing) return
+  click.preventDefault()
+  click.stopImmediatePropagation()
+}
+
+export function installSingleTaps() {
+  window.addEventListener('pointerdown', pressed, { capture: true })
+  window.addEventListener('click', clicked, { capture: true })
+}

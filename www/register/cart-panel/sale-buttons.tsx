@@ -3,7 +3,6 @@ import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../../format/money'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
-import { useSingleTaps } from '../../ui/second-tap'
 import { Spinner } from '../../ui/spinner'
 import { useBill } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
@@ -59,11 +58,11 @@ function KitchenButton({ iconOnly }: { iconOnly?: boolean }) {
   const { suiteUiOn } = useRegisterFlags()
   const [suiteMode] = usePosField('suiteMode')
   const [busy] = usePosField('kitchenBusy')
-  useSingleTaps(busy)
   const text = busy ? t('pos.sending') : t('pos.comanda')
   const title = t(suiteMode ? 'pos.comanda_suite_title' : 'pos.comanda_all_title')
   return (
     <Button
+      key={text}
       variant="outline"
       title={iconOnly ? `${text} — ${title}` : title}
       aria-label={iconOnly ? text : undefined}

@@ -7,7 +7,6 @@ import { formatMoney } from '../../format/money'
 import { Badge } from '../../ui/badge'
 import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
-import { swallowSecondTap } from '../../ui/second-tap'
 import { addProductDirect } from '../cart/adding'
 import { useCartStore } from '../cart/cart'
 import { isOutOfStock, variantPrice } from '../cart/line-rules'
@@ -57,10 +56,7 @@ export default function VariantPicker({ product, variants, onClose }: VariantPic
                 name={value}
                 price={from}
                 soldOut={from === null}
-                onClick={() => {
-                  swallowSecondTap()
-                  choose(value)
-                }}
+                onClick={() => choose(value)}
               />
             ))
           : (value?.variants ?? variants).map((variant) => (

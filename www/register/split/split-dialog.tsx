@@ -10,7 +10,6 @@ import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { Dialog } from '../../ui/dialog'
 import { Notice } from '../../ui/notice'
-import { swallowSecondTap } from '../../ui/second-tap'
 import { Segmented } from '../../ui/segmented'
 import { Stepper } from '../../ui/stepper'
 import { useBill } from '../cart/bill'
@@ -69,13 +68,11 @@ export default function SplitDialog({ onClose, ...state }: SplitState & DialogLi
               </Button>
             )}
             <Button
+              key={split.slices}
               size="lg"
               className="h-14 text-lg"
               disabled={busy || next.amount <= 0 || left <= 0 || tooMuch}
-              onClick={() => {
-                swallowSecondTap()
-                void split.proceed()
-              }}
+              onClick={() => void split.proceed()}
             >
               {t('pos.split_proceed')}
               {next.amount > 0 && ` · ${formatMoney(next.amount)}`}
