@@ -2,9 +2,10 @@ import { CircleAlert, CircleCheck, CircleHelp, Info } from 'lucide-react'
 import { type ReactNode, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { endsCode, isOnButton } from '../shell/keys'
-import { type AppDialog, useDialogStore } from '../state/dialogs'
+import { type AppDialog, useDialogStore, useNewsStore } from '../state/dialogs'
 import { mergeClassNames } from '../ui/class-names'
 import { Dialog } from '../ui/dialog'
+import { Unasked } from '../ui/unasked'
 
 const CYAN = 'bg-[#22d3ee]! text-[#083344]'
 
@@ -17,26 +18,62 @@ const LOOK = {
   error: { colours: 'bg-[#ef4444]! text-[#450a0a]', icon: CircleAlert },
 }
 
-/** Draws the one question or message that the till waits for. */
+/** Draws the one question or message that the till waits for, and what comes by itself. */
 export function AppDialogHost() {
   const dialog = useDialogStore((state) => state.dialog)
-  return dialog && <Question key={dialog.id} {...dialog} />
+  const news = useNewsStore((state) => state.news)
+  return (
+    <>
+      {news[0] && (
+        <Unasked key={news[0].message}>
+          <News {...news[0]} />
+        </Unasked>
+      )}
+      {dialog && <Question key={dialog.id} {...dialog} />}
+    </>
+  )
 }
+
+/** Only its own button closes it: whoever taps beside it hasn't read it. */
+function News({ kind, message }: Pick<AppDialog, 'kind' | 'message'>) {
+  const { t } = useTranslation()
+  const next = () => useNewsStore.setState(({ news }) => ({ news: news.slice(1) }))
+  return (
+    <Dialog
+      {...looksLike(kind, t(`retail.dlg.${kind}`))}
+      footer={<Answer onClick={next}>{t('fdm_messages.ack')}</Answer>}
+    >
+      <Message>{message}</Message>
+    </Dialog>
+  )
+}
+
+function looksLike(kind: AppDialog['kind'], title: string) {
+  const { colours, icon: Icon } = LOOK[kind]
+  return {
+    on: 'dialog',
+    role: 'alertdialog',
+    width: 'md',
+    title: <span className="text-2xl font-bold">{title}</span>,
+    icon: <Icon className="size-8 shrink-0" />,
+    className: mergeClassNames('border-transparent [&>footer]:border-black/15', colours),
+  } as const
+}
+
+const Message = ({ children }: { children: string }) => (
+  <p data-selectable className="whitespace-pre-line break-words text-lg font-medium">
+    {children}
+  </p>
+)
 
 function Question({ kind, message, title, value, input, numeric, placeholder }: AppDialog) {
   const { t } = useTranslation()
   const { submit, cancel, setValue } = useDialogStore()
-  const { colours, icon: Icon } = LOOK[kind]
   const asks = kind === 'confirm' || kind === 'prompt'
 
   return (
     <Dialog
-      on="dialog"
-      role="alertdialog"
-      width="md"
-      title={<span className="text-2xl font-bold">{title || t(`retail.dlg.${kind}`)}</span>}
-      icon={<Icon className="size-8 shrink-0" />}
-      className={mergeClassNames('border-transparent [&>footer]:border-black/15', colours)}
+      {...looksLike(kind, title || t(`retail.dlg.${kind}`))}
       onClose={cancel}
       onKey={(event) => {
         const { key, repeat } = event
@@ -66,9 +103,7 @@ function Question({ kind, message, title, value, input, numeric, placeholder }: 
         )
       }
     >
-      <p data-selectable className="whitespace-pre-line break-words text-lg font-medium">
-        {message}
-      </p>
+      <Message>{message}</Message>
       {input && <AnswerField {...{ value, numeric, placeholder, message }} onChange={setValue} />}
       <p className="mt-4 text-sm font-medium opacity-75">
         {t(asks ? 'retail.dlg.hint_confirm' : 'retail.dlg.hint_ok')}

@@ -6,7 +6,7 @@ import { uiLocale } from '../format/locale'
 import { pushCustomerDisplay } from '../shell/customer-display'
 import { translator } from '../shell/i18n/translator'
 import { shell } from '../shell/testing'
-import { useDialogStore } from '../state/dialogs'
+import { useDialogStore, useNewsStore } from '../state/dialogs'
 import { usePeerTablesStore } from '../state/peer-tables'
 import { useToast } from '../ui/toast'
 import { addProduct } from './cart/adding'
@@ -154,7 +154,7 @@ describe('other tills', () => {
       .getState()
       .applyFromPeer({ events: [{ event_type: 'order.ended', payload: { order_id: order } }] })
     expect([cart().orderId, openDialogs(), shop.visited]).toEqual([null, [], ['/']])
-    expect(useDialogStore.getState().dialog?.kind).toBe('info')
+    expect(useNewsStore.getState().news).toMatchObject([{ kind: 'info' }])
     leave()
   })
 
@@ -165,11 +165,9 @@ describe('other tills', () => {
     await persistAllNewItems()
     shell.answers['print:preconto'] = () => ({ ok: false, reason: 'order_ended' })
     shop.run("UPDATE orders SET status = 'cancelled' WHERE id = ?", order)
-    const told: string[] = []
-    useDialogStore.setState({ info: async (text: string) => void told.push(text) } as never)
     await printPreconto()
     expect([cart().orderId, openDialogs(), shop.visited]).toEqual([null, [], ['/']])
-    expect(told).toEqual([translator.t('tables.cancelled_elsewhere')])
+    expect(useNewsStore.getState().news.at(-1)?.message).toBe(translator.t('tables.cancelled_elsewhere'))
     leave()
   })
 

@@ -2,7 +2,7 @@ import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { api } from '../shell/api'
 import type { TextKey } from '../shell/i18n/keys'
 import { translator } from '../shell/i18n/translator'
-import { uiAlert } from '../state/dialogs'
+import { uiNews } from '../state/dialogs'
 import { buildAdoptPeerPayload, usePeerTablesStore } from '../state/peer-tables'
 import { useCartStore } from './cart/cart'
 import { writeCart } from './cart/saving'
@@ -48,5 +48,5 @@ export function leaveEnded(text: TextKey = 'tables.paid_elsewhere') {
   closeDialog('payment')
   closeDialog('split')
   finishSale()
-  void uiAlert(translator.t(text))
+  uiNews('info', translator.t(text))
 }

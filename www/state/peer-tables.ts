@@ -5,7 +5,7 @@ import { create } from 'zustand'
 import { formatMoney } from '../format/money'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
-import { uiError } from './dialogs'
+import { uiNews } from './dialogs'
 
 /** A table that another till holds, with its order. */
 export interface PeerTable {
@@ -65,7 +65,7 @@ export const usePeerTablesStore = create<PeerTables>((set, get) => ({
     const { known, notice, ended } = mergePeerTables(get(), news, Date.now())
     if (news.moneyLeft) {
       const amount = formatMoney(news.moneyLeft)
-      void uiError(translator.t('tables.paid_twice', { amount, table: news.moneyLeftAt }))
+      uiNews('error', translator.t('tables.paid_twice', { amount, table: news.moneyLeftAt }))
     }
     set({
       ...known,
