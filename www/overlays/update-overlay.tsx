@@ -34,7 +34,8 @@ function News() {
   if (phase === 'done') return <Done key={version} version={version} />
   if (!isAuthenticated) return null
   if (phase === 'downloading') return <Downloading {...progress} />
-  if (phase === 'ready') return <Ready key={version} version={version} privileged={privileged} />
+  if (phase === 'ready')
+    return <Ready key={`${version} ${privileged}`} version={version} privileged={privileged} />
   if (phase === 'error' && privileged) return <Postponed key={version} {...progress} />
   return null
 }
@@ -164,10 +165,11 @@ export function downloadLine({ received, total, speedBps, etaSec }: UpdateProgre
 
 function Ready({ version, privileged }: { version: string; privileged: boolean }) {
   const { t } = useTranslation()
-  const [dismissed, dismiss] = useDismissed(version)
+  const [dismissed, dismiss] = useDismissed(version, privileged)
   const [state, setState] = useState<'idle' | 'installing' | { failed: string }>('idle')
   const goesOn = useGoesOn(state)
-  if (dismissed) return null
+  // Whoever can't install it has nothing to do.
+  if (dismissed || !(privileged || goesOn)) return null
 
   const install = async () => {
     setState('installing')
@@ -186,7 +188,7 @@ function Ready({ version, privileged }: { version: string; privileged: boolean }
           {state.failed}
         </span>
       ) : (
-        t(goesOn ? 'update.ready_body' : 'update.ready_by_hand')
+        t(goesOn === false ? 'update.ready_by_hand' : 'update.ready_body')
       )}
       {privileged && (
         <Button
@@ -213,31 +215,33 @@ function Postponed({ version = '', message }: UpdateProgress) {
       closeLabel={t('update.dismiss')}
       onClose={dismiss}
     >
-      {message === 'web_update_failed' || !goesOn ? updateErrorText(message) : t('update.retry_body')}
+      {message === 'web_update_failed' || goesOn === false
+        ? updateErrorText(message)
+        : t('update.retry_body')}
     </NewsCard>
   )
 }
 
 /** Whether the till installs it by itself; asked again with every `step`. */
-function useGoesOn(step: unknown): boolean {
-  const [goesOn, setGoesOn] = useState(true)
+function useGoesOn(step: unknown): boolean | undefined {
+  const [goesOn, setGoesOn] = useState<boolean>()
   // biome-ignore lint/correctness/useExhaustiveDependencies: a step may change the answer.
   useEffect(
     () =>
       void api.invoke('update:config:get').then(
         (config) => setGoesOn(config?.goesOn !== false),
-        () => {},
+        () => setGoesOn(true),
       ),
     [step],
   )
   return goesOn
 }
 
-/** News of one version, once put away, stay away until the next one. */
-function useDismissed(version: string) {
+/** News of one version, once put away, stay away until the next one: for everybody, if somebody could act on them. */
+function useDismissed(version: string, forAll = true) {
   const [dismissed, setDismissed] = useState(() => version !== '' && version === readDismissedUpdateVersion())
   const dismiss = () => {
-    writeDismissedUpdateVersion(version)
+    if (forAll) writeDismissedUpdateVersion(version)
     setDismissed(true)
   }
   return [dismissed, dismiss] as const
