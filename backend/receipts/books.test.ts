@@ -263,6 +263,17 @@ test('receipts are found by number and local day, newest first; a list of all of
   expect(receipts['db:receipts:list']()).toHaveLength(300)
 })
 
+test('what was taken off a bill stands between the lines of its past ticket and its total', async () => {
+  const { order, pay, receipts, run } = openCounter()
+  const lines = order('o1', [{}, {}])
+  run("UPDATE orders SET discount_type = 'percent', discount_value = 10 WHERE id = 'o1'")
+  const { id } = written(await pay(lines, 18))
+  expect(receipts['db:receipts:detail'](id)).toMatchObject({
+    receipt: { total: 18 },
+    deductions: [{ kind: 'discount', amount: 2 }],
+  })
+})
+
 test('a day lists all that its Z has, however much that is, and a Belgian night with its evening', async () => {
   const at = (day: number, hour: number) => new Date(2027, 0, day, hour).getTime()
   const { order, receipts, run, till } = openCounter({ clock: handClock(at(10, 2)) })

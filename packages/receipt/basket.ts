@@ -27,7 +27,7 @@ export interface Deductions {
   paid?: number
 }
 
-interface DeductionRow {
+export interface DeductionRow {
   kind: 'discount' | 'promo' | 'prepaid' | 'paid'
   amount: number
 }

@@ -2,13 +2,15 @@ import { dayBoundaryHour } from '@zoltpos/closure/business-day'
 import type { Db } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
+import { lineGross } from '@zoltpos/pos-core/bill'
 import { numberOf } from '@zoltpos/pos-core/money'
 import type { SplitLine } from '@zoltpos/pos-core/sale'
-import { localDayBounds } from '@zoltpos/pos-core/time'
+import { localDayBounds, readStamp } from '@zoltpos/pos-core/time'
+import { type DeductionRow, deductionSummary } from '@zoltpos/receipt/basket'
 import { HAS_NUMBER, PAPER_NUMBER } from '@zoltpos/receipt/paper-number'
 import { paymentsKept } from '@zoltpos/receipt/payments-kept'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
-import { inOrderOf, linesSold } from '@zoltpos/receipt/sale-pricing'
+import { inOrderOf, linesSold, salePricing } from '@zoltpos/receipt/sale-pricing'
 import type { SoldItem } from './sold-items'
 
 type ListedReceipt = ReceiptRow & { type: string | null; table_id: string | null }
@@ -123,6 +125,8 @@ type ReceiptDetail =
       ok: true
       receipt: ReceiptWithOrder
       items: DetailLine[]
+      /** Between the sum of the lines and the total, as the paper says it. */
+      deductions: DeductionRow[]
       payments: ReturnType<typeof paymentsKept>
       receipts_on_order: number
     }
@@ -151,9 +155,16 @@ export function receiptDetail(db: Db, receiptId: string): ReceiptDetail {
     ok: true,
     receipt,
     items: (isPart && partOf(receipt, items)) || items,
+    deductions: isPart ? [] : deductionsOf(db, receipt, items),
     payments: paymentsKept(db, receipt),
     receipts_on_order,
   }
+}
+
+function deductionsOf(db: Db, { id, order_id, created_at, total }: ReceiptRow, items: readonly DetailLine[]) {
+  const { deductions } = salePricing(db, id, order_id, readStamp(created_at) ?? 0)
+  const gross = items.reduce((sum, line) => sum + lineGross(line), 0)
+  return deductionSummary({ gross, total, ...deductions }).rows
 }
 
 /** What this receipt alone sold or took back. */

@@ -59,6 +59,13 @@ const methodText = (t: Translate, { payment_method: method, other_media }: PaidW
 
 type PaidWith = Pick<ListedTicket, 'payment_method' | 'other_media'>
 
+const DEDUCTIONS = {
+  discount: 'pos.discount',
+  promo: 'pos.promo_applied',
+  prepaid: 'pos.prepaid_applied',
+  paid: 'pos.split_already_paid',
+} as const
+
 const tableText = (t: Translate, { table_name: name }: Pick<ListedTicket, 'table_name'>) =>
   name && t('pos.table_name', { name })
 
@@ -191,7 +198,7 @@ function TicketRow({ ticket, ...button }: TicketRowProps) {
 function OneTicket({ tickets, ticket }: { tickets: PastTickets; ticket: Ticket }) {
   const { t } = useTranslation()
   const lineName = useLineName()
-  const { receipt, items, payments, receipts_on_order } = ticket
+  const { receipt, items, deductions, payments, receipts_on_order } = ticket
   const cartBusy = useCartStore((cart) => cart.items.length > 0)
   return (
     <div className="flex flex-col gap-4">
@@ -225,6 +232,12 @@ function OneTicket({ tickets, ticket }: { tickets: PastTickets; ticket: Ticket }
               {line.notes && <span className="block text-muted-foreground">{line.notes}</span>}
             </span>
             <span className="tabular-nums">{formatMoney(r2(lineGross(line)))}</span>
+          </li>
+        ))}
+        {deductions.map(({ kind, amount }) => (
+          <li key={kind} className="flex justify-between gap-3 py-2 text-success-ink">
+            {t(DEDUCTIONS[kind])}
+            <span className="tabular-nums">−{formatMoney(amount)}</span>
           </li>
         ))}
       </ul>
