@@ -53,15 +53,18 @@ test('people are found and sorted as somebody types their names and numbers', as
     ['Zoé', '+32 475/12.34.56'],
     ['eva', null],
     ['Élodie', '0475 12 34 56'],
+    ['Œrsted', '+39 06 123 4567'],
   ] as const)
     call['db:customers:create']({ name, phone })
   const found = async (search?: string) =>
     (await call['db:customers:list']({ search })).map(({ name }) => name)
-  expect(await Promise.all(['élodie', 'elodie', 'ÉLODIE', '0475123456', '475 123', ''].map(found))).toEqual([
-    ...Array(4).fill(['Élodie']),
-    ['Élodie', 'Zoé'],
-    ['Élodie', 'eva', 'Zoé'],
+  expect(await Promise.all(['élodie', 'elodie', 'ÉLODIE', 'oers', '061234567'].map(found))).toEqual([
+    ...Array(3).fill(['Élodie']),
+    ...Array(2).fill(['Œrsted']),
   ])
+  for (const number of ['0475123456', '475 123', '+32475123456', '0032 475 12 34 56'])
+    expect(await found(number)).toEqual(['Élodie', 'Zoé'])
+  expect(await found('')).toEqual(['Élodie', 'eva', 'Œrsted', 'Zoé'])
   expect((await call['db:customers:list']())[0]?.language).toBe('it')
 })
 

@@ -38,4 +38,5 @@ test('a product is found by its name in any language', () => {
   ])
   expect(matchesSearch({ name: 'Zuppa', name_translations: '{broken' }, 'soupe')).toBe(false)
   expect(matchesSearch({ name: 'Crème brûlée' }, 'creme')).toBe(true)
+  expect(matchesSearch({ name: 'Bœuf à l’ancienne' }, "boeuf a l'a")).toBe(true)
 })

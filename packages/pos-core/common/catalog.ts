@@ -35,12 +35,13 @@ export const catalogSortKey = (categoryId: string | null | undefined): string =>
 // "Pizza 9" comes before "Pizza 10", and "Éclair" equals "eclair".
 const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
 
+export const byName = (a: { name: string }, b: { name: string }) => names.compare(a.name, b.name)
+
 export function sortProducts<P extends { name: string; price?: number | null }>(
   products: P[],
   mode: SortMode,
   priceOf: (product: P) => number = (product) => numberOf(product.price),
 ): P[] {
-  const byName = (a: P, b: P) => names.compare(a.name, b.name)
   switch (mode) {
     case 'manual':
       return products

@@ -58,9 +58,13 @@ const LONGEST = 5000
 export const cutForPaper = (text: string): string =>
   text.length > LONGEST ? `${text.slice(0, LONGEST)}...` : text
 
-/** As people type it when they search: without accents and capitals. */
-export const searchText = (text: string): string =>
-  (PLAIN.test(text) ? text.toLowerCase() : text.toLowerCase().normalize('NFD').replace(/\p{M}/gu, '')).trim()
+/** As people type it when they search: "Bœuf" is "boeuf". */
+export function searchText(text: string): string {
+  const small = text.trim().toLowerCase()
+  if (PLAIN.test(small)) return small
+  const plain = small.normalize('NFD').replace(/\p{M}/gu, '')
+  return plain.replace(/\P{ASCII}/gu, (letter) => SPELT[letter] ?? letter)
+}
 
 const CONTROL = /(?![\t\n\r])[\p{Cc}\p{Cs}\ufffe\uffff]/gu
 

@@ -1,4 +1,5 @@
 import type { Db } from '@zoltpos/local-db/store'
+import { byName } from '@zoltpos/pos-core/catalog'
 import { catalogueList } from './catalogue-list'
 
 // Lists that only the back office changes.
@@ -47,7 +48,7 @@ export const listInventory = catalogueList<StockRow>('stock', {
 })
 
 export const listCombos = (db: Db) =>
-  db.prepare<Combo>('SELECT * FROM combos WHERE active = 1 ORDER BY name').all()
+  db.prepare<Combo>('SELECT * FROM combos WHERE active = 1').all().sort(byName)
 
 export const listAdditions = (db: Db) =>
   db

@@ -9,7 +9,7 @@ interface Person {
   name: string
   /** All that somebody may type of them. */
   text: string
-  /** Without what stands between the digits. */
+  /** As `digitsOf` gives it. */
   phone: string
 }
 
@@ -59,17 +59,22 @@ async function read(db: Store): Promise<Person[]> {
   return people.sort((a, b) => (a.name < b.name ? -1 : Number(a.name > b.name)))
 }
 
-const digitsOf = (text: string) => text.replace(/\D/g, '')
+/** Without what stands between the digits, and the zeros that a country's number hasn't. */
+const digitsOf = (text: string) => text.replace(/\D/g, '').replace(/^0+/, '')
 
 const PHONE = /^[\d\s./()+-]+$/
 const SHORTEST = 3
+/** A number that isn't only an extension. */
+const WHOLE = 8
 
 /** Ids by name, whatever accents, capitals and blanks were typed. */
 export async function findCustomers(till: { db: Store }, search: string, most: number): Promise<string[]> {
   const wanted = searchText(search)
   const digits = PHONE.test(wanted) ? digitsOf(wanted) : ''
   const fits = ({ text, phone }: Person) =>
-    text.includes(wanted) || (digits.length >= SHORTEST && phone.includes(digits))
+    text.includes(wanted) ||
+    (digits.length >= SHORTEST &&
+      (phone.includes(digits) || (phone.length >= WHOLE && digits.endsWith(phone))))
   const found: string[] = []
   for (const person of await peopleOf(till)) {
     if (found.length >= most) break

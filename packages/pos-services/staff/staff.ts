@@ -1,5 +1,6 @@
 import { ensureEmployeesFresh } from '@zoltpos/cloud-sync/people/employees'
 import type { Db } from '@zoltpos/local-db/store'
+import { byName } from '@zoltpos/pos-core/catalog'
 import { isSupervisorStaff, type StaffRole } from '@zoltpos/pos-core/staff-roles'
 import type { Till } from '@zoltpos/till/till'
 import { giveLeave } from './leave'
@@ -29,8 +30,9 @@ const supervisor = (member: StoredMember) => Number(isSupervisorStaff(member))
 export async function listStaff(till: Till): Promise<StaffMember[]> {
   await refresh(till)
   return till.db
-    .prepare<StoredMember>('SELECT * FROM staff ORDER BY name')
+    .prepare<StoredMember>('SELECT * FROM staff')
     .all()
+    .sort(byName)
     .map((member) => {
       const { id, name, role, color, active, cashier_code } = member
       return { id, name, role, color, active, is_supervisor: supervisor(member), cashier_code }
