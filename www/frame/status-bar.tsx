@@ -70,7 +70,7 @@ export function StatusBar({ badges = [], customer, global = false }: StatusBarPr
         </PeerNotice>
       </div>
       <StatusBadges modes={badges} customer={customer} />
-      <div className="flex flex-1 items-center justify-end gap-4 whitespace-nowrap">
+      <div className="flex min-w-fit flex-1 items-center justify-end gap-4 whitespace-nowrap">
         <DeviceStatusIndicator variant="bar" />
         {connection === 'backup' && <b className="text-destructive-ink">{t('pos.status_backup')}</b>}
         {connection === 'offline' && <b className="text-warning-ink">{t('pos.status_offline')}</b>}
@@ -141,7 +141,12 @@ function StatusBadges({ modes, customer }: { modes: ModeBadge[]; customer?: stri
 function Clock() {
   const now = useMinuteClock()
   const date = `${pad2(now.getDate())}/${pad2(now.getMonth() + 1)}/${now.getFullYear()}`
-  return <span>{`${date} ${pad2(now.getHours())}:${pad2(now.getMinutes())}`}</span>
+  return (
+    <span>
+      <span className="@max-xs:hidden">{date} </span>
+      {`${pad2(now.getHours())}:${pad2(now.getMinutes())}`}
+    </span>
+  )
 }
 
 /** Kept between two bars, so that a change of page shows no dashes. */

@@ -58,7 +58,7 @@ export default function Takeaway() {
           {t('takeaway.new_order')}
         </Button>
       </header>
-      <div className="grid min-h-0 flex-1 grid-cols-[minmax(18rem,2fr)_3fr] gap-4 px-4 pb-4 portrait:grid-cols-1 portrait:grid-rows-2">
+      <div className="grid min-h-0 flex-1 grid-cols-[minmax(min(18rem,45%),2fr)_minmax(0,3fr)] gap-4 px-4 pb-4 portrait:grid-cols-1 portrait:grid-rows-2">
         <div className="min-h-0 overflow-y-auto pr-1">
           <Heading>{t('takeaway.active_orders')}</Heading>
           <Places
@@ -196,7 +196,7 @@ function TakeawayOrderDetail({ order, go }: { order: TakeawayOrder; go: Go }) {
             <span className="tabular-nums">{formatMoney(paid)}</span>
           </p>
         )}
-        <div className="flex gap-3 *:h-14 *:flex-1 *:text-base">
+        <div className="flex gap-3 *:h-14 *:min-w-0 *:flex-1 *:shrink *:whitespace-normal *:px-2 *:text-base *:leading-tight">
           <Button variant="outline" onClick={() => openInRegister(go, order.id)}>
             <Pencil className="size-4" />
             {t('takeaway.edit_order')}
