@@ -33,12 +33,13 @@ export const isLocalPhone = (db: Db, id: string): boolean =>
 export function resolvePhoneDevice(db: Store, id: string, action: string) {
   const status = Object.hasOwn(STATUS, action) ? STATUS[action as keyof typeof STATUS] : null
   if (!status) return { ok: false } as const
-  db.write((tx) =>
+  const { changes } = db.write((tx) =>
     tx
       .prepare("UPDATE phone_devices SET status = ?, resolved_at = datetime('now') WHERE id = ?")
       .run(status, id),
   )
-  return { ok: true, status } as const
+  // While the back office is away, the phones that paired with it can't be locked out here.
+  return changes > 0 ? ({ ok: true, status } as const) : ({ ok: false } as const)
 }
 
 export function addPhoneDevice(

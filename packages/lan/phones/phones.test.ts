@@ -53,6 +53,8 @@ test('a phone is let in by its code and by somebody at the till', async () => {
   resolvePhoneDevice(bar.till.db, id, 'revoke')
   expect((await ask('/phone/tables', { token })).status).toBe(401)
   expect((await ask(`/phone/pair/${id}`)).token).toBeNull()
+  // One that the back office knows can't be locked out here.
+  expect(resolvePhoneDevice(bar.till.db, 'paired elsewhere', 'revoke')).toEqual({ ok: false })
 })
 
 test('a phone can be locked out however many newer ones there are', async () => {
