@@ -74,11 +74,12 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
 
   const line = createOnlineFlag(parts, routing.reachable)
 
-  const note = ({ headers }: HttpAnswer) => {
+  /** `heardAt`: when its head came. A long body takes its time. */
+  const note = ({ headers }: HttpAnswer, heardAt = clock.now()) => {
     const seq = Number(headers['x-zolt-seq'])
     if (Number.isSafeInteger(seq) && seq > highestSeq) highestSeq = seq
     const date = Date.parse(headers.date ?? '')
-    if (Number.isFinite(date)) aheadMs = clock.now() - date
+    if (Number.isFinite(date)) aheadMs = heardAt - date
   }
 
   async function send(
@@ -90,7 +91,17 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
     const headers: Record<string, string> = { 'User-Agent': userAgent, ...given.headers }
     // One patience for all servers that are tried.
     const patience = AbortSignal.timeout(timeoutMs)
-    const ask = { ...given, headers, signal: silence ? AbortSignal.any([patience, silence]) : patience }
+    let heardAt: number | undefined
+    const heard = () => {
+      heardAt = clock.now()
+      given.heard?.()
+    }
+    const ask = {
+      ...given,
+      headers,
+      heard,
+      signal: silence ? AbortSignal.any([patience, silence]) : patience,
+    }
     if (routing.isStoreServer(base)) return netFetch(base + path, ask)
     if (gate.pauses(method, path)) return busyAnswer(gate.secondsLeft())
 
@@ -104,7 +115,7 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
     while (node && !ask.signal.aborted) {
       const answer = await netFetch(node + path, direct).catch(() => null)
       if (answer && answer.status < 500 && answer.status !== 421 && answer.status !== 429) {
-        note(answer)
+        note(answer, heardAt)
         return answer
       }
       routing.penalise(node)
@@ -117,7 +128,7 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
     if ((answer.status === 421 || answer.status === 503) && key) {
       routing.follow(answer, key).catch((error) => log.warn('[cloud] cluster:', error))
     }
-    note(answer)
+    note(answer, heardAt)
     return answer
   }
 
