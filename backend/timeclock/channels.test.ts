@@ -297,5 +297,9 @@ test('a phone may clock in only where the fiscal module signs for real', async (
   expect(await remoteClock(till, 'ada', 'stop')).toEqual({ ok: false, reason: 'not_clocked_in' })
   const twice = await Promise.all([remoteClock(till, 'ada', 'start'), remoteClock(till, 'ada', 'start')])
   expect(twice).toMatchObject([{ ok: true }, { ok: false, reason: 'already_clocked_in' }])
-  expect(door.signed).toEqual(['ada IN'])
+  // Struck off the list at work, she can still end it.
+  run("UPDATE staff SET active = 0 WHERE id = 'ada'")
+  expect(await remoteClock(till, 'ada', 'stop')).toMatchObject({ ok: true })
+  expect(await remoteClock(till, 'ada', 'start')).toEqual({ ok: false, reason: 'unknown_employee' })
+  expect(door.signed).toEqual(['ada IN', 'ada OUT'])
 })
