@@ -1,3 +1,4 @@
+import { perTill } from '@zoltpos/runtime/memory'
 import type { Db, Store } from './store'
 
 /** Columns that matter to whoever keeps what it read; of an empty list, every one. */
@@ -22,6 +23,26 @@ export function countChanges(store: Store, name: string, tables: Watched): () =>
     }
   })
   return () => changesOf(store, name)
+}
+
+/** What is read of some tables, again only when something in them has changed. */
+export function readOnChange<T>(name: string, tables: Watched, read: (db: Store) => Promise<T>) {
+  const memory = perTill(({ db }: { db: Store }) => ({
+    changes: countChanges(db, name, tables),
+    last: null as { at: number; answer: Promise<T> } | null,
+  }))
+  return (till: { db: Store }): Promise<T> => {
+    const kept = memory(till)
+    const at = kept.changes()
+    if (kept.last?.at !== at) {
+      const answer = read(till.db)
+      kept.last = { at, answer }
+      answer.catch(() => {
+        kept.last = null
+      })
+    }
+    return kept.last.answer
+  }
 }
 
 const changesOf = (db: Db, name: string) =>

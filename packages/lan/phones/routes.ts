@@ -2,7 +2,15 @@ import type { Store } from '@zoltpos/local-db/store'
 import { numberOr, recordsOf, textOf, trimmedOrNull } from '@zoltpos/pos-core/fields'
 import { createCustomer } from '@zoltpos/pos-services/customers/customers'
 import type { Till } from '@zoltpos/till/till'
-import { ORDER_BODY_LIMIT, type Route, type Routes, refuse, type WebAnswer, type WebAsk } from '../web/routes'
+import {
+  JSON_TEXT,
+  ORDER_BODY_LIMIT,
+  type Route,
+  type Routes,
+  refuse,
+  type WebAnswer,
+  type WebAsk,
+} from '../web/routes'
 import { isPhone, type KnownPhone, phoneAuth } from './devices'
 import { phoneMenu, productImage } from './menu'
 import { takePhoneOrder } from './order'
@@ -20,7 +28,7 @@ export function phoneRoutes(till: Till): Routes {
     answer: (ask) => withPhone(db, ask, answer),
   })
   return {
-    'GET /phone/menu': known(() => ({ json: phoneMenu(db) })),
+    'GET /phone/menu': known(async () => ({ type: JSON_TEXT, body: await phoneMenu(till) })),
     'GET /phone/products/:id/image': known(({ params: [id = ''] }) => productImage(db, id)),
     'GET /phone/tables': known(() => ({ json: { ok: true, tables: phoneTables(till) } })),
     'POST /phone/tables/:id/toggle': known(({ params: [id = ''], body }) =>

@@ -35,6 +35,8 @@ export interface Route {
 /** By method and path, as in `GET /phone/pair/:id`. */
 export type Routes = Record<string, Route>
 
+export const JSON_TEXT = 'application/json; charset=utf-8'
+
 export const BODY_LIMIT = 256 * 1024
 export const SMALL_BODY_LIMIT = 16 * 1024
 export const ORDER_BODY_LIMIT = 1024 * 1024

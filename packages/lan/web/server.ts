@@ -8,7 +8,7 @@ import type { PeerGuard, PeerProof } from '../peers/guard'
 import { sha256Of } from '../peers/signing'
 import { remoteIPv4 } from './addresses'
 import { readBody } from './body'
-import { BODY_LIMIT, createRouter, decoded, type Routes, refuse, type WebAnswer } from './routes'
+import { BODY_LIMIT, createRouter, decoded, JSON_TEXT, type Routes, refuse, type WebAnswer } from './routes'
 
 export interface WebServer {
   port: number
@@ -82,7 +82,7 @@ export async function startWebServer({ routes, guard, host, log }: WebServerOpti
     const isFile = !Buffer.isBuffer(content)
     const signature = proof && guard.sign(proof, isFile ? content.sha256 : sha256Of(content))
     response.writeHead(status, {
-      'Content-Type': 'json' in answer ? 'application/json; charset=utf-8' : answer.type,
+      'Content-Type': 'json' in answer ? JSON_TEXT : answer.type,
       'Content-Length': isFile ? content.size : content.length,
       ...(signature && { 'X-Peer-Resp-Sig': signature }),
       // The rest of a body that nobody reads isn't waited for.

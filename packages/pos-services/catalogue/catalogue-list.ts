@@ -1,7 +1,6 @@
 import type { Store } from '@zoltpos/local-db/store'
-import { countChanges, type Watched } from '@zoltpos/local-db/table-changes'
+import { readOnChange, type Watched } from '@zoltpos/local-db/table-changes'
 import { LongList } from '@zoltpos/runtime/long-list'
-import { perTill } from '@zoltpos/runtime/memory'
 import { letOthers, portionsOf } from '@zoltpos/runtime/turns'
 
 const PORTION = 250
@@ -22,24 +21,8 @@ interface Source {
  * What twenty thousand articles are listed with. The till sells while it is read, and it is read again only when
  * something in it has changed. Rows come as their categories stand; those without one are last.
  */
-export function catalogueList<Row>(name: string, source: Source) {
-  const memory = perTill(({ db }: { db: Store }) => ({
-    changes: countChanges(db, name, source.changes),
-    last: null as { at: number; list: Promise<LongList<Row>> } | null,
-  }))
-  return (till: { db: Store }): Promise<LongList<Row>> => {
-    const kept = memory(till)
-    const at = kept.changes()
-    if (kept.last?.at !== at) {
-      const list = read<Row>(till.db, source)
-      kept.last = { at, list }
-      list.catch(() => {
-        kept.last = null
-      })
-    }
-    return kept.last.list
-  }
-}
+export const catalogueList = <Row>(name: string, source: Source) =>
+  readOnChange(name, source.changes, (db) => read<Row>(db, source))
 
 async function read<Row>(db: Store, source: Source): Promise<LongList<Row>> {
   const text: Buffer[] = []

@@ -1,7 +1,6 @@
 import type { Store } from '@zoltpos/local-db/store'
-import { countChanges } from '@zoltpos/local-db/table-changes'
+import { readOnChange } from '@zoltpos/local-db/table-changes'
 import { searchText } from '@zoltpos/pos-core/spelling'
-import { perTill } from '@zoltpos/runtime/memory'
 import { letOthers } from '@zoltpos/runtime/turns'
 
 interface Person {
@@ -15,26 +14,12 @@ interface Person {
 
 type Row = Record<'name' | 'phone' | 'email' | 'loyalty_card', string | null> & { id: string }
 
-const directory = perTill(({ db }: { db: Store }) => ({
-  changes: countChanges(db, 'customer_directory', {
-    customers: ['name', 'phone', 'email', 'loyalty_card', 'active'],
-  }),
-  last: null as { at: number; people: Promise<Person[]> } | null,
-}))
-
 /** Twenty thousand names are spelt and sorted once, not for each letter that somebody types. */
-function peopleOf(till: { db: Store }): Promise<Person[]> {
-  const kept = directory(till)
-  const at = kept.changes()
-  if (kept.last?.at !== at) {
-    const people = read(till.db)
-    kept.last = { at, people }
-    people.catch(() => {
-      kept.last = null
-    })
-  }
-  return kept.last!.people
-}
+const peopleOf = readOnChange(
+  'customer_directory',
+  { customers: ['name', 'phone', 'email', 'loyalty_card', 'active'] },
+  (db) => read(db),
+)
 
 const PORTION = 500
 
