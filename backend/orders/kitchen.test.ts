@@ -375,6 +375,33 @@ describe('of a dish that the kitchen has', () => {
     })
   })
 
+  test('of a dish whose ticket never came out, no cook reads that it is gone', async () => {
+    const shop = openShop({ printer, cloud })
+    const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
+    const order = async () => {
+      const lineId = await line(shop, id, { product_id: 'pizza' })
+      await shop.orders['db:orders:fire-all'](id)
+      await shop.till.clock.advance(900)
+      return lineId
+    }
+    const read = async () => {
+      await shop.till.clock.advance(900)
+      return papers.splice(0).map(({ text }) => withoutHeading(text))
+    }
+    const first = await order()
+    shop.till.printer = { ...printer, printAt: async () => ({ ok: false, reason: 'paper_end' }) }
+    const [second, third] = [await order(), await order()]
+    shop.till.printer = printer
+    await read()
+    await shop.orders['db:order-items:remove'](second)
+    expect(await read()).toEqual([])
+    await shop.orders['db:order-items:update'](third, { notes: 'hot' })
+    expect(await read()).toEqual(['>> PEUT-ÊTRE DÉJÀ REÇU <<, -- Entrées --, 1 x Pizza,  - hot'])
+    await shop.orders['db:order-items:remove'](third)
+    await shop.orders['db:order-items:remove'](first)
+    expect(await read()).toEqual([expect.stringMatching(/ANNULATION.*1 x Pizza, 1 x Pizza, {2}- hot$/)])
+  })
+
   test('a change that did not come out is told in words', async () => {
     const { shop, pizza } = await sent()
     const printAt = async () => ({ ok: false, reason: 'paper_end' }) as const

@@ -171,6 +171,11 @@ const TABLES = [
     sent TEXT NOT NULL,
     at TEXT NOT NULL DEFAULT (datetime('now'))
   )`,
+  // Lines whose kitchen ticket never came out
+  `CREATE TABLE IF NOT EXISTS kitchen_unprinted (
+    line_id TEXT PRIMARY KEY,
+    at TEXT NOT NULL DEFAULT (datetime('now'))
+  )`,
   // Paper on its way to a kitchen printer
   `CREATE TABLE IF NOT EXISTS kitchen_printing (
     id TEXT PRIMARY KEY,

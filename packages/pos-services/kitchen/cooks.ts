@@ -10,6 +10,7 @@ import { type Read, sentDishes } from './dishes'
 import { hasPaper, inWords, notePaper, print } from './print'
 import { keepReturned } from './returned'
 import { againOf, type Slip, slipsOf } from './slips'
+import { asFarAsRead } from './unprinted'
 import { expectOnDisplay } from './unread'
 
 // Whoever is about to change what cooks may have read keeps that first, in the same write. Once a burst of changes is over,
@@ -90,7 +91,7 @@ export function tellCooks(till: Till, orderId: string) {
   tell(till, orderId, (tx, now) => {
     const kept = keptOf(tx, orderId)
     forget(tx, orderId)
-    return kept ? slipsOf(kept, now) : []
+    return kept ? asFarAsRead(tx, slipsOf(kept, now)) : []
   })
 }
 

@@ -23,7 +23,7 @@ export const comandaPrinter = (
 
 /**
  * Prints at the station that serves the target, else on the till's own printer. No customer waits for it, but all hear if it
- * fails.
+ * fails. False: nothing of it is on paper.
  */
 export function printOrTell(
   till: PrintingTill,
@@ -31,13 +31,21 @@ export function printOrTell(
   station: StationTarget,
   about: string,
   change?: string,
-): Promise<void> {
+): Promise<boolean> {
   const missed = (reason: string) => {
     till.log.error(`[comanda] not printed (${station}, ${about}):`, reason)
     till.events.emit('printer:missed', { station, about, reason, ...(change && { change }) })
   }
   return till.printer.printAt(station, lines).then(
-    (answer) => (answer.ok ? undefined : missed(answer.reason)),
-    (error) => missed(messageOf(error)),
+    (answer) => {
+      if (answer.ok) return true
+      missed(answer.reason)
+      // Of a line that broke a part may be on paper.
+      return answer.reason !== 'paper_end' && answer.reason !== 'cover_open'
+    },
+    (error) => {
+      missed(messageOf(error))
+      return true
+    },
   )
 }

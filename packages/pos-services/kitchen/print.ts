@@ -14,6 +14,7 @@ import { type ComandaLabels, comandaLabels, courseNameFor } from './labels'
 import { comandaPrinter } from './paper'
 import type { Slip, Told } from './slips'
 import { buildComandaLines, type ComandaItem, markAgain, withNote } from './ticket'
+import { notePrinted, noteUnprinted } from './unprinted'
 
 // Paper on its way to a kitchen printer is written down first: a till that ends meanwhile prints it after its start.
 
@@ -53,10 +54,20 @@ export function notePaper(till: Till, tx: Tx, orderId: string, slip: Slip, note:
 }
 
 /** Nobody waits for it. */
-export function print(till: Till, { id, station, paper }: Printing, mark = (lines: TicketLine[]) => lines) {
+export function print(
+  till: Till,
+  { id, station, paper, lines: told }: Printing,
+  mark = (lines: TicketLine[]) => lines,
+) {
   const { lines, about, change } = storedRecord(paper) as unknown as Paper
   comandaPrinter(till, mark(lines), station, about, change)
-    .then(() => till.db.write((tx) => void tx.prepare('DELETE FROM kitchen_printing WHERE id = ?').run(id)))
+    .then((isRead) =>
+      till.db.write((tx) => {
+        tx.prepare('DELETE FROM kitchen_printing WHERE id = ?').run(id)
+        const lineIds = storedList<string>(told)
+        if (change === undefined) (isRead ? notePrinted : noteUnprinted)(tx, lineIds)
+      }),
+    )
     .catch((error) => till.log.warn('[comanda]', messageOf(error)))
 }
 
