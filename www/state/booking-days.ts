@@ -20,11 +20,15 @@ export async function askBookings(date: string): Promise<KnownDay & { error: str
   const answer = await api
     .invoke('zoltbook:sync', date)
     .catch((error) => ({ ok: false as const, reason: messageOf(error) }))
-  if (!answer?.ok) return { ...knownBookings(date), error: answer?.reason || 'unreachable' }
+  if (!answer?.ok) {
+    const last = answer && 'last' in answer ? answer.last : undefined
+    return { ...(last ?? knownBookings(date)), error: answer?.reason || 'unreachable' }
+  }
   const isWhole = answer.reservations_ok !== false
+  const { tables = [], reservations = [] } = answer
   const day = {
-    tables: answer.tables ?? [],
-    reservations: isWhole ? (answer.reservations ?? []) : knownBookings(date).reservations,
+    tables,
+    reservations: isWhole ? reservations : (known.get(date)?.reservations ?? reservations),
   }
   for (const old of known.keys()) if (old < localIsoDate()) known.delete(old)
   known.set(date, day)

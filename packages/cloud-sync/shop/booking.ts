@@ -1,4 +1,6 @@
 import { type Fields, fieldsOf, recordsOf, textOf } from '@zoltpos/pos-core/fields'
+import { localDateISO } from '@zoltpos/pos-core/time'
+import { perTill } from '@zoltpos/runtime/memory'
 import type { CloudAnswer, CloudRequest } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 
@@ -93,12 +95,29 @@ async function ask({ cloud }: Asking, request: CloudRequest, named = true): Prom
 const tablePath = (tableId: string, action = '') =>
   `/api/zoltbook/tables/${encodeURIComponent(tableId)}${action}`
 
-export const zoltbookSync = (till: Asking, date?: string | null) =>
-  ask(
-    till,
-    { path: `/api/zoltbook/sync${date ? `?date=${encodeURIComponent(date)}` : ''}` },
-    false,
-  ) as Answer<BookingDay>
+/** By date, as long as that isn't over. */
+const saidLast = perTill(() => new Map<string, BookingDay>())
+
+/**
+ * While the service is away or leaves the reservations out, what it said last counts, also for a page that was just loaded:
+ * a reserved table that looks free goes to somebody else.
+ */
+export async function zoltbookSync(
+  till: Pick<Till, 'cloud' | 'db' | 'clock'>,
+  date?: string | null,
+): Promise<BookingDay | (BookingRefusal & { last?: BookingDay })> {
+  const path = `/api/zoltbook/sync${date ? `?date=${encodeURIComponent(date)}` : ''}`
+  const answer = (await ask(till, { path }, false)) as BookingDay | BookingRefusal
+  const days = saidLast(till)
+  const today = localDateISO(till.clock.now())
+  for (const day of days.keys()) if (day < today) days.delete(day)
+  const last = days.get(date || today)
+  if (!answer.ok) return { ...answer, last }
+  const day =
+    answer.reservations_ok === false && last ? { ...answer, reservations: last.reservations } : answer
+  days.set(date || today, day)
+  return day
+}
 
 export const zoltbookPatchTable = (till: Asking, tableId: string, patch: TablePatch) =>
   ask(till, { method: 'PATCH', path: tablePath(tableId), body: patch, timeoutMs: 10_000 }, false) as Answer<{
