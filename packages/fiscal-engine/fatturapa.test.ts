@@ -1,3 +1,4 @@
+import { r2 } from '@zoltpos/pos-core/money'
 import { expect, test } from 'vitest'
 import { formatQuantita, generateFatturaPAXml, type InvoiceDocument } from './fatturapa'
 import { computeInvoiceTotals, invoiceLinesFromReceipt } from './invoice-lines'
@@ -21,6 +22,19 @@ test('the lines of an invoice add up to what the receipt charged', () => {
     line({ qty: 0 }),
   ])
   expect(lines.map(({ qty, unit_price }) => qty * unit_price)).toEqual([5, 5])
+})
+
+test('weighed goods cost the same on the invoice as on the receipt’s fiscal document', () => {
+  const ham = { product_name: 'Ham', unit_price: 12.9, vat_rate: 10 }
+  const cheese = { product_name: 'Cheese', unit_price: 9.9, vat_rate: 4 }
+  const lines = [
+    line({ ...ham, qty: 0.671 }),
+    line({ ...ham, qty: 0.254 }),
+    line({ ...cheese, qty: 0.45 }),
+    line({ ...cheese, qty: 0.329 }),
+  ]
+  const invoiced = invoiceLinesFromReceipt({ total: 19.64, split_lines: null }, lines)
+  expect(invoiced.map(({ qty, unit_price }) => r2(qty * unit_price))).toEqual([8.65, 3.28, 4.45, 3.26])
 })
 
 test('a part of a split bill is invoiced with its own lines', () => {

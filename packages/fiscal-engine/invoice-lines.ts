@@ -1,5 +1,5 @@
 import { storedList } from '@zoltpos/local-db/stored-json'
-import { lineGross, lineNet } from '@zoltpos/pos-core/bill'
+import { lineNet } from '@zoltpos/pos-core/bill'
 import { lineDiscountCents } from '@zoltpos/pos-core/line-discounts'
 import { numberOf, r2, toCents } from '@zoltpos/pos-core/money'
 import { splitLineOf } from '@zoltpos/pos-core/sale'
@@ -42,8 +42,8 @@ export function invoiceLinesFromReceipt(
 const sum = (cents: readonly number[]) => cents.reduce((total, one) => total + one, 0)
 
 function chargedCents(lines: readonly OrderedLine[], total: number): number[] {
-  const { discounts, complete } = lineDiscountCents(lines, total)
-  const spread = lines.map((line, at) => toCents(lineGross(line)) - discounts[at]!)
+  const { gross, discounts, complete } = lineDiscountCents(lines, total)
+  const spread = gross.map((cents, at) => cents - discounts[at]!)
   if (complete && sum(spread) === total) return spread
 
   const net = lines.map((line) => toCents(lineNet(line)))
