@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { middleOf } from './hand'
+import { handOn, middleOf } from './hand'
 import { openScreen } from './screen'
 
 const dish = (name: string) => ({ qty: 1, name, note: null })
@@ -87,3 +87,39 @@ test('a cook taps twice in a hurry: the ticket moves one step, and stays where i
   expect(screen.faults).toEqual([])
   await screen.close()
 })
+
+test.each(['new', 'preparing'])(
+  "a party's ticket that is %s leaves the others on the board, and its button",
+  async (status) => {
+    const party = Array.from({ length: 25 }, (_, at) => `Dish ${at + 1}`)
+    const tickets = [
+      { ...ticket('1', party, 'Party'), status },
+      ticket('2', ['Pizza'], '5'),
+      ticket('3', ['Pasta'], '6'),
+    ]
+    const screen = await openDisplay(tickets)
+    const { page } = screen
+    const hand = await handOn(page)
+    const isSeen = (text: string) =>
+      page
+        .getByText(text, { exact: true })
+        .first()
+        .evaluate((each) => {
+          const { left, top, right, bottom } = each.getBoundingClientRect()
+          const under = document.elementFromPoint((left + right) / 2, (top + bottom) / 2)
+          return Boolean(under && (each.contains(under) || under.contains(each)))
+        })
+    await page.getByText('Dish 1', { exact: true }).waitFor()
+    expect([await isSeen('5'), await isSeen('6'), await isSeen('Dish 25')]).toEqual([true, true, false])
+    expect(await isSeen(status === 'new' ? 'Start' : 'Ready')).toBe(true)
+    const from = await middleOf(page.getByText('Dish 5', { exact: true }))
+    for (let swipe = 0; swipe < 6; swipe++) {
+      await hand.press(1, from)
+      for (const by of [30, 60, 100, 140, 180]) await hand.slide(1, { x: from.x, y: from.y - by })
+      await hand.lift(1)
+    }
+    await expect.poll(() => isSeen('Dish 25')).toBe(true)
+    expect(tickets.map((each) => each.status)).toEqual([status, 'new', 'new'])
+    await screen.close()
+  },
+)

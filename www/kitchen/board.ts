@@ -7,6 +7,8 @@ import { kdsTicketLabel } from './ticket-text'
 
 const OFFLINE_AFTER_MS = 12_000
 const UNDO_MS = 8_000
+/** Whoever taps sooner means what another cook's tap has just replaced. */
+const UNDO_READ_MS = 600
 const HIGHLIGHT_MS = 6_000
 const MESSAGE_MS = 5_000
 const CALM_TICK_MS = 15_000
@@ -19,6 +21,7 @@ interface Undo {
   before: TicketStatus
   status: TicketStatus
   label: string
+  since: number
 }
 
 interface Board {
@@ -176,12 +179,12 @@ export const moveTicket = (ticket: KdsTicket, status: TicketStatus) =>
     const label = kdsTicketLabel(ticket)
     const answer = await api.invoke('kds:set-status', ticket.id, status, ticket)
     if (!answer?.ok) return say(false, refusalText(answer?.reason, label))
-    offerUndo({ ticketId: ticket.id, before: ticket.status, status, label })
+    offerUndo({ ticketId: ticket.id, before: ticket.status, status, label, since: Date.now() })
   })
 
 export async function undoMove() {
   const { undo } = board()
-  if (!undo) return
+  if (!undo || Date.now() - undo.since < UNDO_READ_MS) return
   set({ undo: null })
   const { ticketId, before, status, label } = undo
   const answer = await api.invoke('kds:set-status', ticketId, before, { status }).catch(() => null)

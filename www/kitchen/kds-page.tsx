@@ -244,7 +244,7 @@ function OfflineBanner() {
 /** At the foot, where it hides no ticket and moves the fewest. */
 function PrinterAlarm() {
   const { t } = useTranslation()
-  const fault = usePrinterHealthStore(({ queue }) => queue[0]?.fault)
+  const fault = useRested(usePrinterHealthStore(({ queue }) => queue[0]?.fault))
   const dismiss = usePrinterHealthStore((health) => health.dismiss)
   if (!fault) return null
   return (

@@ -39,7 +39,8 @@ export function KdsTicketCard(props: { ticket: KdsTicket }) {
   return (
     <article
       className={mergeClassNames(
-        'flex flex-col overflow-hidden rounded-2xl border border-l-8 bg-card-solid shadow-sm',
+        // A party's dishes would push the other tables, and its own button, off the screen.
+        'flex max-h-[100cqh] flex-col overflow-hidden rounded-2xl border border-l-8 bg-card-solid shadow-sm',
         EDGE[ticket.status as keyof typeof EDGE],
         level === 'urgent' && 'outline-3 outline-destructive',
         isFresh && 'animate-slide-down ring-6 ring-info/60',
@@ -49,7 +50,7 @@ export function KdsTicketCard(props: { ticket: KdsTicket }) {
         type="button"
         disabled={busy || ticket.status !== 'new'}
         onClick={() => void moveTicket(ticket, 'preparing')}
-        className="flex flex-1 flex-col text-left"
+        className="flex min-h-0 flex-1 flex-col text-left"
       >
         <span className="flex items-start justify-between gap-3 px-4 pt-3">
           <span className="line-clamp-2 min-w-0 break-words text-2xl font-bold leading-tight">
@@ -67,7 +68,7 @@ export function KdsTicketCard(props: { ticket: KdsTicket }) {
         <span className="px-3">
           <Badges ticket={ticket} />
         </span>
-        <span className="flex w-full flex-col gap-2 px-4 py-3 break-words">
+        <span className="flex goes-on min-h-0 w-full flex-col gap-2 overflow-y-auto px-4 py-3 break-words">
           {ticket.items.map((item, at) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: a ticket's items have no other name, and stay in their order.
             <span key={at} className="flex gap-3 text-2xl leading-snug">

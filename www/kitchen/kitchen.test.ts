@@ -168,6 +168,10 @@ test('the display sounds for what arrives while it is open, says when it is cut 
 
   shell.answers['kds:set-status'] = () => ({ ok: true })
   await moveTicket(ticket as never, 'served')
+  // Another cook's tap has just replaced the one that was meant.
+  await undoMove()
+  expect(shell.called('kds:set-status')).toHaveLength(1)
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 600)
   await undoMove()
   expect(shell.called('kds:set-status')).toEqual([
     ['a', 'served', ticket],

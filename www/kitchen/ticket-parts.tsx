@@ -25,7 +25,7 @@ export const TicketColumns = ({ className, children, empty }: TicketColumnsProps
   <Places
     empty={empty}
     className={mergeClassNames(
-      'min-h-0 flex-1 columns-[19rem] gap-4 overflow-x-auto pr-12 pl-4 [column-fill:auto]',
+      'min-h-0 flex-1 columns-[19rem] gap-4 overflow-x-auto pr-12 pl-4 [column-fill:auto] [container-type:size]',
       '*:mb-4 *:break-inside-avoid',
       className,
     )}
