@@ -156,6 +156,36 @@ test('a sold gift card is refunded with what is still on it, and is worth nothin
   expect(card()).toBe(25)
 })
 
+test.each([
+  ['all at once', 0, [['card', 'jacket']], [135]],
+  ['the card first', 0, [['card'], ['jacket']], [90, 45]],
+  ['the card last', 0, [['jacket'], ['card']], [45, 90]],
+  // It had cost 90 cents for each euro.
+  ['the card after half of it was spent', 50, [['card'], ['jacket']], [45, 45]],
+])(
+  'a gift card that was sold at a discount comes back for what it cost, and with all that is on it: %s',
+  async (_, spent, refunds, expected) => {
+    const { till, office, call, id, add, balances, pay } = await open()
+    const [soup] = call['db:orders:get'](id).items
+    await call['db:order-items:update'](soup!.id, { unit_price: 50 })
+    const { id: card } = await add(100, { product_name: 'Gift card', gift_card_code: '29316766139177' })
+    await call['db:orders:update'](id, { discount_type: 'percent', discount_value: 10 })
+    const { receipt_number: number } = await pay(135, [{ media: 'cash', amount: 135 }])
+    await balances()
+    const sold = office.shop.giftCards.at(-1)!
+    sold.balance -= spent
+    const lines: Record<string, string> = { card: card!, jacket: soup!.id }
+    const back = []
+    for (const names of refunds) {
+      const items = names.map((name) => ({ order_item_id: lines[name]!, qty: 1 }))
+      back.push(-written(await call['db:receipts:refund']({ number, method: 'cash', items })).total)
+    }
+    expect(back).toEqual(expected)
+    expect((await balances()).at(-1)).toBe(0)
+    expect(till.db.prepare('SELECT SUM(total) AS kept FROM receipts').get()).toEqual({ kept: spent * 0.9 })
+  },
+)
+
 const LOOKUP = '/api/pos/gift-cards/lookup'
 const UPLOAD = '/api/pos/receipts/upload'
 

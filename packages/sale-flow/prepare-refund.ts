@@ -1,7 +1,7 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
-import { buildRefund } from '@zoltpos/pos-core/refund-quantities'
+import { buildRefund, paidRatioOf } from '@zoltpos/pos-core/refund-quantities'
 import { HAS_NUMBER, IS_SIGNED } from '@zoltpos/receipt/paper-number'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { orderLines } from '@zoltpos/receipt/sale-pricing'
@@ -56,13 +56,14 @@ export function prepareRefund(till: Till, request: RefundRequest): PreparedRefun
   // A credit note is no goods: it has paid for them.
   const sold = all.filter((line) => !isOfNote(line))
   const byNotes = all.filter(isOfNote).reduce((sum, note) => sum - lineNet(note), 0)
+  const paid = source.total + byNotes
   const refund = buildRefund(
     [...sold, ...soldByOthers(db, source.order_id, all)],
     request.items ?? [],
-    source.total + byNotes,
+    paid,
     Object.fromEntries(sold.map(({ id, qty }) => [id, qty])),
     refundedQtyByItem(db, source.id),
-    worthGivenBack(db, source.id, sold),
+    worthGivenBack(db, source.id, sold, paidRatioOf(sold, paid)),
   )
   // What points alone have paid is worth them.
   if (refund.ok && !refund.total && !pointsFor(till, { source, lines: refund.lines }).length)
@@ -71,9 +72,10 @@ export function prepareRefund(till: Till, request: RefundRequest): PreparedRefun
 }
 
 /** What earlier refunds took back, at what was paid for it: of a gift card, its owner may have spent a part. */
-const worthGivenBack = (db: Db, saleId: string, sold: readonly SoldItem[]) =>
+const worthGivenBack = (db: Db, saleId: string, sold: readonly SoldItem[], ratio: number) =>
   linesGivenBack(db, saleId).reduce((sum, { order_item_id, qty, unit_price }) => {
     const line = sold.find(({ id }) => id === order_item_id)
+    if (!line) return sum
     // A half of a cent rounds the other way below zero.
-    return line ? sum + r2(-qty * (line.gift_card_code ? line.unit_price : unit_price)) : sum
+    return sum + r2(-qty * (line.gift_card_code ? (lineNet(line) / line.qty) * ratio : unit_price))
   }, 0)

@@ -9,7 +9,7 @@ import {
 } from '@zoltpos/cloud-sync/tenders/tenders'
 import type { Db } from '@zoltpos/local-db/store'
 import { r2 } from '@zoltpos/pos-core/money'
-import { receiptById } from '@zoltpos/receipt/receipt-row'
+import { type ReceiptRow, receiptById } from '@zoltpos/receipt/receipt-row'
 import type { Till } from '@zoltpos/till/till'
 import { type PreparedRefund, type TooMuch, withMoney } from './money-back'
 import { asCharged, isOfNote, itemsOfSale } from './sold-items'
@@ -22,6 +22,8 @@ export interface CardsTakenBack {
 }
 
 type CardRefusal = { ok: false; reason: 'gift_card_unknown' | 'gift_card_empty' | 'gift_card_used' }
+
+type CardLeft = Pick<GiftHold, 'code' | 'amount'>
 
 /** A back office that is well may take its time: without an answer nothing can be undone. */
 const UNDOING_MS = 10_000
@@ -42,15 +44,21 @@ export function cardsInUse(db: Db, receiptIds: readonly string[]): SoldCard[] {
     const receipt = receiptById(db, id)
     const uploaded = receipt && isUploaded(db, receipt)
     if (!uploaded) continue
-    for (const { gift_card_code: code, qty, unit_price } of asCharged(receipt, itemsOfSale(db, receipt))) {
-      if (!code) continue
-      // Parts of a split bill each sold their share of it.
+    for (const [code, loaded] of cardsLoaded(db, receipt)) {
       const { price = 0, isKnown = true } = cards.get(code) ?? {}
-      cards.set(code, { code, price: r2(price + qty * unit_price), isKnown: isKnown && uploaded === true })
+      cards.set(code, { code, price: r2(price + loaded), isKnown: isKnown && uploaded === true })
     }
   }
   return [...cards.values()]
 }
+
+/** What a sale put on gift cards, whatever was taken off its bill. Parts of a split bill each sold their share of one. */
+const cardsLoaded = (db: Db, sale: ReceiptRow): Map<string, number> =>
+  new Map(
+    asCharged(sale, itemsOfSale(db, sale)).flatMap(({ gift_card_code: code, qty, unit_price }) =>
+      code ? [[code, r2(qty * unit_price)]] : [],
+    ),
+  )
 
 /** Whoever takes back the ticket of a card that was used since pays for it twice. */
 export async function refusalOfCards(till: Till, cards: readonly SoldCard[]): Promise<CardRefusal | null> {
@@ -65,34 +73,47 @@ export async function refusalOfCards(till: Till, cards: readonly SoldCard[]): Pr
   return reason ? { ok: false, reason } : null
 }
 
-/** A sold gift card gives back what is still on it: the rest was spent. Nobody can say that without the back office. */
+/**
+ * A sold gift card gives back what is still on it, at what that had cost: the rest was spent. Nobody can say that without the
+ * back office.
+ */
 export async function worthOfCards(
   till: Till,
   refund: PreparedRefund,
   method?: string,
-): Promise<PreparedRefund | CardRefusal | TooMuch> {
+): Promise<(PreparedRefund & { leftOnCards?: CardLeft[] }) | CardRefusal | TooMuch> {
   // A till without a back office has sold a card that nobody can pay with.
   if (!hasBackOffice(till) && !isUploaded(till.db, refund.source)) return refund
+  const loaded = cardsLoaded(till.db, refund.source)
+  const leftOnCards: CardLeft[] = []
   const lines: PreparedRefund['lines'] = []
   for (const line of refund.lines.filter(({ src }) => !isOfNote(src))) {
     const { gift_card_code: code } = line.src
-    const card = code ? await giftCardLookupCloud(till, code, UNDOING_MS) : null
-    if (card && !(card.ok && card.found)) return { ok: false, reason: 'gift_card_unknown' }
-    lines.push(card?.ok ? { ...line, unitEff: Math.min(line.unitEff, card.available) } : line)
+    if (!code) {
+      lines.push(line)
+      continue
+    }
+    const card = await giftCardLookupCloud(till, code, UNDOING_MS)
+    if (!(card.ok && card.found)) return { ok: false, reason: 'gift_card_unknown' }
+    const all = loaded.get(code)!
+    const amount = r2(Math.min(all, card.available))
+    leftOnCards.push({ code, amount })
+    lines.push({ ...line, unitEff: r2((line.unitEff * amount) / (all || 1)) })
   }
   const isWorth = lines.reduce((sum, { qty, unitEff }) => sum + r2(qty * unitEff), 0) > 0
-  return isWorth ? withMoney(till.db, refund.source, lines, method) : { ok: false, reason: 'gift_card_empty' }
+  if (!isWorth) return { ok: false, reason: 'gift_card_empty' }
+  const worth = withMoney(till.db, refund.source, lines, method)
+  return worth.ok ? { ...worth, leftOnCards } : worth
 }
 
 /** Before anybody gets money: nobody can spend it meanwhile. */
 export async function reserveCards(
   till: Till,
-  { lines }: PreparedRefund,
+  left: readonly CardLeft[],
 ): Promise<{ ok: true; cards: CardsTakenBack } | CardRefusal> {
   const cards: CardsTakenBack = { holds: [], debits: [] }
-  for (const { src, qty, unitEff } of till.cloud.token() ? lines : []) {
-    const [code, amount] = [src.gift_card_code, r2(qty * unitEff)]
-    if (!code || amount <= 0) continue
+  for (const { code, amount } of left) {
+    if (amount <= 0) continue
     const held = await giftCardHoldCloud(till, code, amount)
     if (held.ok) {
       cards.holds.push({ hold_id: held.hold_id, code, amount })

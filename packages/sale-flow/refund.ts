@@ -137,9 +137,10 @@ function openRefund({ db }: Till, receiptId: string, request: RefundRequest) {
 async function withCards(till: Till, { refund, request }: AskedRefund) {
   const open = openRefund(till, refund.source.id, request)
   if (open) return open.asked
-  const worth = await worthOfCards(till, refund, request.method)
-  if (!worth.ok) return worth
-  const reserved = await reserveCards(till, worth)
+  const answer = await worthOfCards(till, refund, request.method)
+  if (!answer.ok) return answer
+  const { leftOnCards = [], ...worth } = answer
+  const reserved = await reserveCards(till, leftOnCards)
   return reserved.ok ? { refund: worth, request, cards: reserved.cards } : reserved
 }
 

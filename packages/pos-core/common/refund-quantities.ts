@@ -36,7 +36,7 @@ const soldOf = (line: SoldLine, sold: Quantities | null | undefined) =>
   numberOf(sold ? sold[line.id] : line.qty)
 
 /** Turns the goods' amounts into what was paid for them; credit lines keep their face value. */
-function paidRatioOf(lines: readonly SoldLine[], paidTotal: number, sold?: Quantities | null): number {
+export function paidRatioOf(lines: readonly SoldLine[], paidTotal: number, sold?: Quantities | null): number {
   let goods = 0
   let credits = 0
   for (const line of lines) {
