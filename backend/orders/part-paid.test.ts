@@ -491,6 +491,38 @@ test.each([false, true])(
   },
 )
 
+test.each([
+  ['the soup comes back', [['o1-2', 1]], 4],
+  [
+    'everything that was paid comes back',
+    [
+      ['o1-1', 1],
+      ['o1-2', 1],
+    ],
+    4,
+  ],
+] as [string, [string, number][], number][])(
+  'what was added to a bill that is paid and still to be fetched is all that is due there: %s',
+  async (_, items, expected) => {
+    const { order, pay, add, refund, due, receipts, row } = open()
+    order('o1', [{}, { product_name: 'Soup', unit_price: 7 }], {
+      ...{ type: 'takeaway', pickup_time: '20:00', customer_id: 'cem' },
+    })
+    written(await pay('o1', 17))
+    await add({ order_id: 'o1', product_name: 'Beer', unit_price: 4, vat_rate: 21 })
+    const { id } = written(await refund(items))
+    expect(due()).toBe(expected)
+    expect(receipts['db:receipts:void'](id)).toEqual({ ok: true })
+    expect(due()).toBe(4)
+    written(await refund(items))
+    written(await pay('o1', expected))
+    expect([due(), row('SELECT SUM(total) AS kept FROM receipts WHERE voided = 0')]).toEqual([
+      0,
+      { kept: 21 - items.reduce((sum, [line]) => sum + (line === 'o1-1' ? 10 : 7), 0) },
+    ])
+  },
+)
+
 test('whoever fetches a dish of a paid bill isn’t asked for what a promotion took off the refunded one', async () => {
   const { order, pay, refund, due, promote } = open()
   promote({ applies_to: 'category', applies_id: 'food' })

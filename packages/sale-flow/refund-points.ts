@@ -1,9 +1,10 @@
-import { chosenQty } from '@zoltpos/bill/settled'
+import { chosenQty, settledOf } from '@zoltpos/bill/settled'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { RefundLine } from '@zoltpos/pos-core/refund-quantities'
+import { DUST, inQty } from '@zoltpos/pos-core/settled'
 import { type Order, orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { reportGivenBack } from '@zoltpos/pos-services/orders/money/money-taken'
 import {
@@ -28,11 +29,20 @@ interface GoodsBack {
   lines: RefundLine<SoldItem>[]
 }
 
+/** What comes back is neither made nor asked for when its guest comes for the rest. */
+export const isToBeFetched = (db: Db, order: Order, { source, lines }: GoodsBack, now: number): boolean =>
+  isPaidAhead(
+    db,
+    order,
+    now,
+    lines.some(({ src }) => unitsOf(source, src) < src.qty - DUST),
+  )
+
 /** What a refund gives back of them. On an open bill they go on paying. */
 export function pointsFor(till: Till, refund: GoodsBack): OrderCredit[] {
   const { db, clock } = till
   const order = orderById(db, refund.source.order_id)!
-  if (!hasEnded(order.status) && !isPaidAhead(db, order, clock.now())) return []
+  if (!hasEnded(order.status) && !isToBeFetched(db, order, refund, clock.now())) return []
   const rate = euroPerPoint(till)
   return pointsWorth(db, order, eurosFor(db, order, refund, rate), rate)
 }
@@ -77,12 +87,17 @@ export const shareBack = (db: Db, { source, lines }: GoodsBack): number =>
   Math.min(1, priceOf(db, source, chosenOf(lines)) / (priceOf(db, source) || 1))
 
 /** What the guests of an order have paid for, in whatever way, and still have. */
-function goodsKept(db: Db, { id }: Order): number {
+function goodsKept(db: Db, order: Order): number {
   const sales = db
     .prepare<ReceiptRow>('SELECT * FROM receipts WHERE order_id = ? AND voided = 0 AND refund_of IS NULL')
-    .all(id)
-  // All of it is paid: what wasn't here was on another till.
-  const ordered = orderLines(db, id).reduce((sum, line) => sum + Math.max(0, lineNet(line)), 0)
+    .all(order.id)
+  const lines = orderLines(db, order.id)
+  const { qty } = settledOf(order, lines)
+  // All of a bill that has ended is paid: what wasn't here was on another till.
+  const paid = hasEnded(order.status)
+    ? lines
+    : lines.map((line) => inQty(line, Math.min(line.qty, numberOf(qty[line.id]))))
+  const ordered = paid.reduce((sum, line) => sum + Math.max(0, lineNet(line)), 0)
   const elsewhere = ordered - sales.reduce((sum, sale) => sum + priceOf(db, sale), 0)
   return sales
     .filter((sale) => wasLowered(db, sale))

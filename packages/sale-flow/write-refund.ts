@@ -27,7 +27,7 @@ import { keepTaken } from '@zoltpos/pos-services/orders/money/back-when-voided'
 import { leftOfOrder } from '@zoltpos/pos-services/orders/money/due'
 import { returnSparePoints } from '@zoltpos/pos-services/orders/money/ending'
 import { recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
-import { isPaidAhead, takeRefundedOff } from '@zoltpos/pos-services/orders/paid-ahead'
+import { takeRefundedOff } from '@zoltpos/pos-services/orders/paid-ahead'
 import { bcastTableForOrder } from '@zoltpos/pos-services/orders/peers/announce'
 import { type ReceiptRow, receiptById } from '@zoltpos/receipt/receipt-row'
 import type { FiscalAnswer } from '@zoltpos/till/fiscal'
@@ -36,7 +36,7 @@ import { linkFdmEvent } from './fiscal-links'
 import { type PreparedRefund, paymentsOf, refundedTotal } from './money-back'
 import type { RefundRequest } from './prepare-refund'
 import type { CardsTakenBack } from './refund-gift-cards'
-import { returnPoints, shareBack } from './refund-points'
+import { isToBeFetched, returnPoints, shareBack } from './refund-points'
 import { wholeLines } from './refund-slip'
 import { putBack } from './refund-stock'
 import { isOfNote, unitsOf } from './sold-items'
@@ -76,7 +76,9 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
   const { payment_method, amount_cash, amount_card } = legacyTotalsFromLines(payments)
   const order = orderById(tx, source.order_id)!
   const isOpen = !hasEnded(order.status)
-  const isFetchedLater = isPaidAhead(tx, order, till.clock.now())
+  const now = till.clock.now()
+  const isFetchedLater = isToBeFetched(tx, order, refund, now)
+  const owed = isFetchedLater ? leftOfOrder(tx, order.id, now).due : 0
   const notes = lines.filter(({ src }) => isOfNote(src))
   // Of a dish that guests shared, the part of this one.
   const takenOff = lines.map(({ src, qty }) =>
@@ -115,7 +117,7 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
       cloud_status: 'pending',
     },
     payments.map((line) => ({ ...line, amount: -line.amount })),
-    { now: till.clock.now(), log: till.log },
+    { now, log: till.log },
   )
   linkFdmEvent(tx, till.log, fdm?.eventId, written.id, 'refund')
   if (isOpen) {
@@ -133,7 +135,7 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
     }))
     takeRefundedOff(till, tx, order.id, chosenQty(takenOff), chosenQty(credited))
     points.push(...returnSparePoints(till, tx, orderById(tx, order.id)!))
-    leaveNothingDue(tx, order.id, written.id, till.clock.now())
+    leaveNoMoreDue(tx, order.id, written.id, owed, now)
   }
   takeLoyaltyBack(tx, till, source, written.id, total)
   const byGiftCards = sumPayments(payments.filter(({ media }) => media === 'gift_card'))
@@ -180,11 +182,11 @@ function takenBack(db: Db, refund: PreparedRefund, isFetchedLater: boolean): Set
  * A promotion lowers one dish, but all of them have paid for less: whoever comes for the rest has paid what that costs
  * without the others.
  */
-function leaveNothingDue(tx: Tx, orderId: string, refundId: string, now: number) {
-  const { due } = leftOfOrder(tx, orderId, now)
-  if (!due) return
+function leaveNoMoreDue(tx: Tx, orderId: string, refundId: string, owed: number, now: number) {
+  const more = r2(leftOfOrder(tx, orderId, now).due - owed)
+  if (!(more > 0)) return
   const settled = settledFrom(storedJson(receiptById(tx, refundId)?.settled)) ?? NOTHING_SETTLED
-  const promos = { ...settled.promos, [KEPT]: numberOf(settled.promos?.[KEPT]) + due }
+  const promos = { ...settled.promos, [KEPT]: numberOf(settled.promos?.[KEPT]) + more }
   tx.prepare('UPDATE receipts SET settled = ? WHERE id = ?').run(
     JSON.stringify({ ...settled, promos }),
     refundId,

@@ -20,9 +20,9 @@ import { followLineQty, moveVariantStock, type RefundedLine, settleOrderInventor
 import { creditNotesOn, payLess } from './money/credit-notes'
 import { leftOfOrder } from './money/due'
 
-/** Everything is paid, and somebody is still to fetch it. */
-export const isPaidAhead = (db: Db, order: Order, now: number): boolean =>
-  !hasEnded(order.status) && isCalledFor(order) && leftOfOrder(db, order.id, now).isCovered
+/** Somebody is still to fetch what he has paid. Of dishes that guests share, the others may owe their part. */
+export const isPaidAhead = (db: Db, order: Order, now: number, isShared: boolean): boolean =>
+  !hasEnded(order.status) && isCalledFor(order) && (!isShared || leftOfOrder(db, order.id, now).isCovered)
 
 /** Thirds of a dish, too. */
 const toMillionths = (qty: number) => Math.round(qty * 1e6) / 1e6
