@@ -121,6 +121,37 @@ test.each([
   },
 )
 
+test.each([
+  ['a credit note', { credit_note: '000001', unit_price: -7.5 }, {}],
+  ['returned bottles', { bottles: 'returned', unit_price: -7.5 }, {}],
+  ['points', null, { prepaid_total: 7.5 }],
+])(
+  'a dish came off after one guest had paid half of it, and the rest is covered: by %s',
+  async (_, credit, fields) => {
+    const { counter, pay, papers, run, row } = await openBar()
+    counter.order('o1', [
+      { unit_price: 22, vat_rate: 10 },
+      { product_name: 'Soup', unit_price: 7, vat_rate: 10 },
+    ])
+    const half = { split_mode: 'equal', split_people: 2, split_paid_slices: 1 }
+    const split_lines = [
+      { order_item_id: 'o1-1', product_name: 'Pizza', qty: 1, unit_price: 11, vat_rate: 10 },
+      { order_item_id: 'o1-2', product_name: 'Soup', qty: 1, unit_price: 3.5, vat_rate: 10 },
+    ]
+    written(await pay('o1', 14.5, { ...half, split_lines }))
+    expect(await counter.orders['db:order-items:remove']('o1-2')).toEqual({ ok: true })
+    for (const [field, value] of Object.entries(fields)) run(`UPDATE orders SET ${field} = ?`, value)
+    if (credit)
+      await counter.add({
+        ...{ order_id: 'o1', product_id: null, product_name: 'Credit', qty: 1, vat_rate: 0 },
+        ...credit,
+      })
+    written(await pay('o1', 0, { payments: [] }))
+    expect(papers[1]).toMatchObject({ totalCents: 0 })
+    expect(row('SELECT status FROM orders')).toEqual({ status: 'closed' })
+  },
+)
+
 test('a refund asks for the closure that the receipt does not know, and takes only a real number', async () => {
   const { order, pay, papers, receipts, rows } = await openBar()
   const payments = [{ media: 'card_debit', amount: 20, label: 'Bancontact' }]

@@ -9,7 +9,7 @@ import { numberOf, toCents } from '@zoltpos/pos-core/money'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { openLines } from '@zoltpos/pos-core/settled'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
-import { billShown } from '@zoltpos/pos-services/orders/money/due'
+import { billShown, leftOfBill } from '@zoltpos/pos-services/orders/money/due'
 import { orderLines as linesOfOrder } from '@zoltpos/receipt/sale-pricing'
 import { deviceLog } from '@zoltpos/runtime/device-log'
 import type { RtOutcome } from '@zoltpos/till/fiscal'
@@ -37,7 +37,7 @@ export async function rtSignSaleIfEnabled(
   const check = checkSaleConsistency({
     lineSumCents,
     chargedCents,
-    explainedCents: split.length > 0 ? 0 : explainedCents(till, sale),
+    explainedCents: split.length > 0 ? 0 : explainedCents(till, sale, lineSumCents),
     roundingStepCents: toCents(cashStep(till.db, sale.cash_rounding)),
   })
   if (!check.ok) throw inconsistent(saleGuardMessage(check))
@@ -62,9 +62,11 @@ function openOf(db: Db, orderId: string) {
 }
 
 /** What the bill itself takes off its lines. */
-function explainedCents({ db, clock, log }: RtTill, sale: SaleRequest): number {
+function explainedCents({ db, clock, log }: RtTill, sale: SaleRequest, lineSumCents: number): number {
   try {
     const bill = billShown(db, sale.order_id, clock.now(), sale)
+    // Others may have paid for a dish that came off since.
+    if (leftOfBill(db, bill, sale).due === 0) return lineSumCents
     const { lineDiscount, orderDiscount, promo, prepaid } = bill
     return toCents(lineDiscount + orderDiscount + promo + prepaid)
   } catch (error) {
