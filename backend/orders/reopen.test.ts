@@ -1,3 +1,4 @@
+import type { RawPaymentLine } from '@zoltpos/pos-core/payments'
 import { closePeerEndedOrders } from '@zoltpos/pos-services/orders/peers/end-copies'
 import { noFiscalDevices, type RtReference } from '@zoltpos/till/fiscal'
 import { expect, test } from 'vitest'
@@ -161,6 +162,41 @@ test('a card that paid at the terminal has paid for the bill that is taken up ag
   expect(shop.orders['db:orders:money-taken']('o1')).toMatchObject({ payments: [visa], onCards: 10 })
   written(await shop.pay('o1', 10, { payments: [visa] }))
 })
+
+const meal = { media: 'meal_voucher', amount: 10, qty: 1 } as const
+
+test.each([
+  ['a card that the cashier saw accepted', { media: 'card', amount: 10 }, null, true],
+  [
+    'a card that was entered as a correction',
+    { media: 'cash', amount: 10 },
+    { media: 'card', amount: 10 },
+    true,
+  ],
+  ['a meal card', meal, null, true],
+  ['a paper voucher', meal, null, false],
+] as [string, RawPaymentLine, RawPaymentLine | null, boolean][])(
+  'nobody charges again what a terminal would have to charge: %s',
+  async (name, paid, corrected, comesBack) => {
+    const { till, run, order, pay, orders, receipts } = openCounter()
+    if (name === 'a meal card')
+      run("INSERT INTO feature_flags (key, enabled) VALUES ('module.viva_terminal', 1)")
+    order('o1')
+    const { id: receiptId } = written(await pay('o1', 10, { payments: [paid] }))
+    if (corrected) await receipts['db:receipts:correct-payment']({ receiptId, payments: [corrected] })
+    const { media, amount } = corrected ?? paid
+    const told = { ok: true, paid: [{ media, label: null, amount }] }
+    expect(await orders['db:orders:reopen']('o1')).toEqual(comesBack ? { ok: true } : told)
+    const { payments, onCards } = orders['db:orders:money-taken']('o1')!
+    expect([payments.map((line) => line.media), onCards]).toEqual(comesBack ? [[media], 10] : [[], 0])
+    if (!comesBack) return
+    await till.clock.advance(1000)
+    written(await pay('o1', 10, { payments }))
+    expect(await orders['db:orders:reopen']('o1')).toEqual({ ok: true })
+    expect(await orders['db:orders:give-back']('o1', { all: true })).toMatchObject({ cash: 0, cards: 10 })
+    expect(await orders['db:orders:delete']('o1')).toEqual({ ok: true })
+  },
+)
 
 test('the guests’ cash is told, and once, also when the clock was ahead and is right again', async () => {
   const { till, order, orders, pay } = openCounter()

@@ -1,9 +1,14 @@
 import { holdIdsOf, queueGiftHoldReleases } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Tx } from '@zoltpos/local-db/store'
-import { isCard, sumPayments } from '@zoltpos/pos-core/payments'
+import { sumPayments } from '@zoltpos/pos-core/payments'
 import { moneyTaken } from '@zoltpos/pos-services/orders/money/money-taken'
-import { isSamePayment, isUsedUp, type Spent } from '@zoltpos/pos-services/orders/money/waiting-payments'
+import {
+  isByCard,
+  isSamePayment,
+  isUsedUp,
+  type Spent,
+} from '@zoltpos/pos-services/orders/money/waiting-payments'
 import { claimOrder } from '@zoltpos/pos-services/orders/peers/claim'
 import type { Till } from '@zoltpos/till/till'
 import type { CheckedSale } from './checked-sale'
@@ -35,9 +40,7 @@ function leavePayments(till: Till, tx: Tx, { order_id, payments, request }: Chec
   const isLeft = (line: Spent[number]) =>
     !waiting.some((each) => isSamePayment(each, line)) && !(line.id && isUsedUp(tx, line.id))
   queueGiftHoldReleases(tx, holdIdsOf(request.payments?.filter(isLeft)))
-  const amount = sumPayments(
-    payments.filter((line) => (isCard(line.media) || line.automatic) && isLeft(line)),
-  )
+  const amount = sumPayments(payments.filter(isByCard(tx)).filter(isLeft))
   // A card has paid, and somebody has to know.
   if (amount > 0)
     logActivity(till, {

@@ -35,6 +35,7 @@ const screen = usePosScreenStore
 export async function holdTicket(): Promise<void> {
   const { t } = translator
   if (!useCartStore.getState().items.length) return tell('err', t('hold.empty'), 2000)
+  if (isPartPaid()) return tell('err', t('hold.is_paid'), 8000)
   if (hasMoneyOfItsOwn()) return tell('err', t('hold.has_order_money'), 4000)
   if (screen.getState().holding || !(await requireSupervisorAlways('hold_ticket'))) return
   screen.setState({ holding: true })
@@ -45,16 +46,18 @@ export async function holdTicket(): Promise<void> {
   }
 }
 
+function isPartPaid() {
+  const { orderMeta, prepaidLines } = screen.getState()
+  return orderMeta.paid_amount > 0 || prepaidLines.some(({ media }) => media !== 'gift_card')
+}
+
 /** Whoever takes the sale up again would not find it. A redeemed deposit voucher can't be given back either. */
 function hasMoneyOfItsOwn() {
-  const { orderMeta, prepaidLines } = screen.getState()
-  const { discount_value, prepaid_total, paid_amount, coupon_code } = orderMeta
+  const { discount_value, prepaid_total, coupon_code } = screen.getState().orderMeta
   return (
     discount_value > 0 ||
     prepaid_total > 0 ||
-    paid_amount > 0 ||
     coupon_code !== null ||
-    prepaidLines.some(({ media }) => media !== 'gift_card') ||
     useCartStore.getState().items.some(isDepositVoucher)
   )
 }

@@ -10,7 +10,7 @@ import { paymentsKept } from '@zoltpos/receipt/payments-kept'
 import { receiptById } from '@zoltpos/receipt/receipt-row'
 import { type OrderLine, orderById } from '../bill/order'
 import type { OrderCredit } from './points-and-coupons'
-import { paymentsOn, writePayments } from './waiting-payments'
+import { isByCard, paymentsOn, writePayments } from './waiting-payments'
 
 // What a receipt took that was paid before it can't be taken anew when it is voided: a card was charged, a gift card debited.
 
@@ -94,13 +94,18 @@ export function putTakenBack(tx: Tx, orderId: string, receiptId: string) {
   tx.prepare("UPDATE receipt_taken SET payments = '[]' WHERE receipt_id = ?").run(receiptId)
 }
 
-/** Somebody may have corrected how the receipt was paid: a card that paid nothing doesn't pay for the order either. */
+/**
+ * Somebody may have corrected how the receipt was paid: a card that paid nothing doesn't pay for the order either. One that
+ * only the cashier knows of would be charged again.
+ */
 function stillTaken(tx: Tx, receiptId: string): PaymentLine[] {
   const { payments } = takenBy(tx, receiptId)
   const giftCards = payments.filter(isDebited)
   const others = payments.filter((line) => !isDebited(line))
-  const paid = paymentsKept(tx, receiptById(tx, receiptId)!)
-  return [...comparePayments(others, comparePayments(paid, giftCards).rest).same, ...giftCards]
+  const paid = comparePayments(paymentsKept(tx, receiptById(tx, receiptId)!), giftCards).rest
+  const { same } = comparePayments(others, paid)
+  const byHand = comparePayments(paid, same).rest.filter(isByCard(tx))
+  return [...same, ...byHand.map((line) => ({ ...line, id: randomUUID() })), ...giftCards]
 }
 
 /** Parts of a split bill may each have had their share of one payment. */

@@ -25,6 +25,7 @@ import { inTurnOfOrders } from '../bill/turn'
 import { refundTaken } from './back-when-voided'
 import { creditsOf, euroPerPoint, givePointsBack, type OrderCredit, takeCredits } from './points-and-coupons'
 import {
+  isByCard,
   isUsedUp,
   noteReturned,
   paymentsOn,
@@ -68,7 +69,7 @@ export function moneyTaken(db: Db, orderId: string): MoneyTaken | null {
     receipts: wasPractised(db, order) ? 0 : order.paid_amount,
     payments,
     toHandBack: sumPayments(payments.filter((line) => !onCard(line))),
-    onCards: sumPayments(payments.filter(isByCard)),
+    onCards: sumPayments(payments.filter(isByCard(db))),
     giftHolds: orderGiftHolds(db, orderId),
     credits: creditsOf(db, orderId),
   }
@@ -141,9 +142,6 @@ const isOnReceipt = (db: Db, orderId: string, { id, media, amount }: PaymentLine
         (!id || paid.id === id || !paid.id.startsWith(`${orderId}:`)),
     )
 
-/** Meal vouchers may be cards too. */
-const isByCard = ({ media, automatic }: PaymentLine) => isCard(media) || automatic === true
-
 /** What the payments of an order exceed its bill by, and how that goes back. */
 export interface Surplus {
   /** What still waits for the receipt. */
@@ -173,7 +171,7 @@ export function surplusOf(db: Db, order: Order, due: number, isGivenUp = false):
   const returned = left.filter((line) => onCard(line) && (line.hold_id || !isNeeded(line)))
   const unneeded = returned.filter((line) => !isNeeded(line))
   const money = left.filter((line) => !returned.includes(line))
-  const charged = isGivenUp ? money.filter(isByCard) : []
+  const charged = isGivenUp ? money.filter(isByCard(db)) : []
   const overTheCounter = money.filter((line) => !charged.includes(line))
   return {
     payments: used.map(({ redeem_id, ...line }) =>

@@ -1,7 +1,8 @@
+import { isModuleOn } from '@zoltpos/local-db/modules'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
-import { keptPayments, type PaymentLine } from '@zoltpos/pos-core/payments'
+import { isCard, keptPayments, type PaymentLine } from '@zoltpos/pos-core/payments'
 import { type Order, orderById } from '../bill/order'
 
 // Payments that were made before their receipt, and wait for it on their order.
@@ -13,6 +14,12 @@ export const writePayments = (tx: Tx, orderId: string, lines: readonly PaymentLi
   tx
     .prepare('UPDATE orders SET prepaid_lines = ? WHERE id = ?')
     .run(lines.length ? JSON.stringify(lines) : null, orderId)
+
+/** Charged over a terminal, and given back there. Some take meal vouchers, too. */
+export const isByCard =
+  (db: Db) =>
+  ({ media, automatic }: Pick<PaymentLine, 'media' | 'automatic'>): boolean =>
+    isCard(media) || automatic === true || (media === 'meal_voucher' && isModuleOn(db, 'viva_terminal'))
 
 /** The payments of a receipt. */
 export type Spent = readonly { id?: string; media: string; amount?: number }[]
