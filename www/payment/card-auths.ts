@@ -1,4 +1,4 @@
-import { type Media, mediaOfCard } from '@zoltpos/pos-core/payments'
+import { type Media, mediaOfCard, type PaymentLine } from '@zoltpos/pos-core/payments'
 
 /** A card that a terminal charged, for an order whose ticket is not closed yet. */
 export interface PendingCardAuth {
@@ -10,6 +10,7 @@ export interface PendingCardAuth {
   media?: Media
   /** The cashier saw it on a terminal of its own; the till didn't hear it from one. */
   byHand?: boolean
+  dishes?: PaymentLine['dishes']
 }
 
 type Stored = Record<string, Omit<PendingCardAuth, 'orderId'>>
@@ -27,8 +28,8 @@ export function loadCardAuths(): Map<string, PendingCardAuth> {
     const stored: unknown = JSON.parse(localStorage.getItem(CARD_AUTH_KEY) ?? '{}')
     for (const [orderId, auth] of Object.entries((stored ?? {}) as Stored)) {
       if (typeof auth?.cents !== 'number' || !(auth.cents > 0) || typeof auth.at !== 'number') continue
-      const { cents, at, label, media, byHand } = auth
-      cache.set(orderId, { orderId, cents, at, label, media, byHand })
+      const { cents, at, label, media, byHand, dishes } = auth
+      cache.set(orderId, { orderId, cents, at, label, media, byHand, dishes })
     }
   } catch {
     // Without storage they last until the page closes.
@@ -50,7 +51,7 @@ export function rememberCardAuth(
   orderId: string | null | undefined,
   cents: number,
   at = Date.now(),
-  details: Pick<PendingCardAuth, 'label' | 'media' | 'byHand'> = {},
+  details: Pick<PendingCardAuth, 'label' | 'media' | 'byHand' | 'dishes'> = {},
 ) {
   if (!orderId || !(cents > 0)) return
   loadCardAuths().set(orderId, { orderId, cents: Math.round(cents), at, ...details })

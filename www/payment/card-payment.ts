@@ -53,7 +53,7 @@ type OpenCharge = NonNullable<Answer<'payterm:open'>>
 
 /** Has a card charged and takes what it paid for the bill: once, whatever comes in between. */
 export function cardPayment({ payable, card, show, media, record, finish, keep, working }: Desk) {
-  const { orderId } = payable
+  const { orderId, dishes } = payable
 
   /** What a card pays, or may have paid, for this order; null for nothing. */
   const openCharge = async () => (orderId ? api.invoke('payterm:open', orderId).catch(() => null) : null)
@@ -100,6 +100,7 @@ export function cardPayment({ payable, card, show, media, record, finish, keep, 
       rememberCardAuth(orderId, cents, at, {
         label,
         media: seen,
+        dishes,
         ...(!automatic && { byHand: true }),
       })
       await finish(cents)
@@ -157,7 +158,7 @@ export function cardPayment({ payable, card, show, media, record, finish, keep, 
       const now = card()
       if (!now || now.step === 'waiting') return
       show(null)
-      if (now.approved) rememberCardAuth(orderId, now.cents, now.approved.at, now.approved)
+      if (now.approved) rememberCardAuth(orderId, now.cents, now.approved.at, { ...now.approved, dishes })
       else if (orderId) void api.invoke('payterm:declined', orderId).catch(() => {})
     },
     retry() {

@@ -53,6 +53,8 @@ export interface Payable {
   presetMediaLabel?: string
   /** The most that it took; without it, all that is left to pay. */
   presetMost?: number
+  /** Of a guest who pays for his own. */
+  dishes?: PaymentLine['dishes']
   /** By default where a part can be recorded at once. */
   allowPartialCard?: boolean
 

@@ -90,6 +90,20 @@ describe('cash', () => {
     expect(closed).toMatchObject([{ method: 'cash', cash: 12.3 }])
   })
 
+  test('cash for a ticket that didn’t close goes back before the payment is left', async () => {
+    const leaves: string[] = []
+    open({}, { onPaid: async () => false, onClose: () => leaves.push('bill') })
+    now().choose('cash')
+    now().addNote(20)
+    now().validate()
+    await settled()
+    now().leave()
+    await vi.waitFor(() => expect(dialog()?.message).toContain('Cash €20.00'))
+    expect(leaves).toEqual([])
+    await answer()
+    expect(leaves).toEqual(['bill'])
+  })
+
   test('a part that was taken goes back before the payment is left', async () => {
     const leaves: string[] = []
     open({}, { onClose: () => leaves.push('bill') })

@@ -73,6 +73,8 @@ export const createPayment = (payable: Payable) =>
     const amounts = (): Amounts => amountsOf(get(), payable.bill(), allowsPartialCard(payable))
     let presetTaken = false
     let paid = false
+    /** Cash that the customer handed over for a ticket that didn't close. */
+    let handedOver = 0
 
     async function working(step: () => Promise<unknown>) {
       set({ busy: true })
@@ -110,9 +112,10 @@ export const createPayment = (payable: Payable) =>
 
     function takenHere(): PaymentLine[] {
       const { cashPart, extra } = get()
+      const cash = Math.max(cashPart, handedOver)
       const preset = payable.presetMediaLabel?.trim().slice(0, LABEL_LENGTH)
       const others = extra.filter(({ label }) => !preset || label !== preset)
-      return cashPart > 0 ? [{ media: 'cash', amount: cashPart }, ...others] : others
+      return cash > 0 ? [{ media: 'cash', amount: cash }, ...others] : others
     }
 
     async function record(line: PaymentLine) {
@@ -193,7 +196,9 @@ export const createPayment = (payable: Payable) =>
     }
 
     async function handOver() {
-      paid = await payable.onPaid(closeRecord())
+      const close = closeRecord()
+      handedOver = close.cash
+      paid = await payable.onPaid(close)
       if (paid) forgetCardAuth(orderId)
     }
 
@@ -273,7 +278,10 @@ export const createPayment = (payable: Payable) =>
           ),
         })),
       takeBack: (at) => set(({ extra }) => ({ extra: extra.filter((_, place) => place !== at) })),
-      takeBackCash: () => set({ cashPart: 0 }),
+      takeBackCash() {
+        handedOver = 0
+        set({ cashPart: 0 })
+      },
       setLotteryCode: (text) =>
         set({
           lotteryCode: text

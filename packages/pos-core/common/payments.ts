@@ -163,6 +163,8 @@ export interface PaymentLine {
   is_change?: boolean
   /** Approved by a connected card terminal. */
   automatic?: boolean
+  /** Order line id → quantity: what its guest pays for, of a bill that is split by dishes. */
+  dishes?: Readonly<Record<string, number>>
   redeem_id?: string
   hold_id?: string
   code?: string

@@ -1,5 +1,6 @@
 import { type Bill, computeBill, type OrderAmounts } from '@zoltpos/pos-core/bill'
 import { type BilledLine, leftOf } from '@zoltpos/pos-core/bill-left'
+import { isRecord } from '@zoltpos/pos-core/fields'
 import { r2 } from '@zoltpos/pos-core/money'
 import { mealVoucherCap } from '@zoltpos/pos-core/payment-step'
 import { isMedia, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
@@ -152,13 +153,14 @@ export function parsePrepaidLines(text: string | null | undefined): PaymentLine[
   }
   return (Array.isArray(list) ? list : [])
     .filter((line) => typeof line?.amount === 'number' && line.amount > 0 && isMedia(String(line.media)))
-    .map(({ id, media, amount, label, qty, automatic, redeem_id, hold_id }) => ({
+    .map(({ id, media, amount, label, qty, automatic, dishes, redeem_id, hold_id }) => ({
       ...(typeof id === 'string' && { id }),
       media,
       amount,
       label,
       qty,
       ...(automatic === true && { automatic }),
+      ...(isRecord(dishes) && { dishes: dishes as PaymentLine['dishes'] }),
       ...(typeof redeem_id === 'string' && { redeem_id }),
       ...(typeof hold_id === 'string' && { hold_id }),
     }))

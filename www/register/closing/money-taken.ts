@@ -27,7 +27,7 @@ export async function addPrepaidLine(line: PaymentLine): Promise<void> {
 
 /** A card was charged, but no ticket closed with it, as far as this register knows. */
 export async function keepCharge(card: PendingCardAuth) {
-  const { orderId, cents, media, label, byHand } = card
+  const { orderId, cents, media, label, byHand, dishes } = card
   const line: PaymentLine = {
     id: chargeId(card),
     media: media ?? 'card',
@@ -35,6 +35,7 @@ export async function keepCharge(card: PendingCardAuth) {
     ...(media === 'meal_voucher' && { qty: 1 }),
     ...(label && { label }),
     ...(!byHand && { automatic: true }),
+    ...(dishes && { dishes }),
   }
   const answer = await addToOrder(orderId, line)
   if (!answer.ok) return answer.on_receipt ? 'on receipt' : 'refused'

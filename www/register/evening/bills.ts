@@ -1,5 +1,4 @@
 import { computeBill } from '@zoltpos/pos-core/bill'
-import { takePayments } from '@zoltpos/pos-core/bill-split'
 import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { r2, roundToCashStep } from '@zoltpos/pos-core/money'
 import { type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
@@ -12,7 +11,7 @@ import { billOfLines, parsePrepaidLines } from '../cart/bill'
 import { lineOf } from '../cart/stored-line'
 import { saleRequest } from '../closing/sale-request'
 import { orderMetaFromOrder } from '../screen'
-import { type Choice, charge, sharesOf } from '../split/shares'
+import { type Choice, charge, paymentsFor, sharesOf } from '../split/shares'
 import type { Evening } from './testing'
 
 // What somebody at a till does about money, on an evening of which nobody knows how it goes.
@@ -128,7 +127,7 @@ export async function payPart(evening: Evening, id: string) {
   const part = gives ? shares.byAmount(shares.prepaid) : shares.next
   // Nobody shares a few cents.
   if (part.amount < 0.05 || part.amount - shares.left > 0.005) return
-  const { used } = takePayments(waiting, part.amount)
+  const { used } = paymentsFor(part, waiting)
   const rest = r2(part.amount - sumPayments(used))
   const sale = {
     ...charge(part, rest > 0 ? closeWith(evening, rest, rounding) : undefined, used, rounding),

@@ -1,4 +1,3 @@
-import { takePayments } from '@zoltpos/pos-core/bill-split'
 import { r2 } from '@zoltpos/pos-core/money'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import type { StoreApi } from 'zustand'
@@ -11,12 +10,14 @@ import { addPrepaidLine } from '../closing/money-taken'
 import { openDialog } from '../dialogs/open'
 import { usePosScreenStore } from '../screen'
 import { asksCardType } from '../settings'
-import type { Part } from './shares'
+import { type Part, paymentsFor } from './shares'
 import type { Split } from './split'
 
 /** One part of the open order, to be paid. What it takes beside cash and card waits on the order, should the part fail. */
 export function partPayable(split: StoreApi<Split>, part: Part): Payable {
   const { orderId, items: lines } = useCartStore.getState()
+  const dishes = part.mode === 'items' ? split.getState().chosen : undefined
+  const onPrepaidLine = (line: PaymentLine) => addPrepaidLine({ ...line, ...(dishes && { dishes }) })
   const payableBill = lastAnswer(
     (
       prepaidLines: readonly PaymentLine[],
@@ -26,7 +27,7 @@ export function partPayable(split: StoreApi<Split>, part: Part): Payable {
       roundingStep: number,
     ): PayableBill => ({
       total: part.amount,
-      prepaid: takePayments(prepaidLines, part.amount).used,
+      prepaid: paymentsFor(part, prepaidLines).used,
       roundingStep,
       busy,
       lotteryOn,
@@ -53,12 +54,13 @@ export function partPayable(split: StoreApi<Split>, part: Part): Payable {
         for (const end of ends) end()
       }
     },
+    dishes,
     allowPartialCard: false,
 
     onClose: split.getState().leavePart,
     onPaid: split.getState().pay,
-    onPrepaidLine: addPrepaidLine,
+    onPrepaidLine,
     onCardCharged: split.getState().keepCard,
-    onGiftCard: (left) => openDialog('giftCardPayment', { left }),
+    onGiftCard: (left) => openDialog('giftCardPayment', { left, onTaken: onPrepaidLine }),
   }
 }

@@ -40,6 +40,18 @@ export interface Part {
   lines: SplitLine[]
   /** What the bill came to when its guest was asked. */
   left: number
+  /** Payments that wait for the dishes of others. */
+  theirs: readonly PaymentLine[]
+}
+
+/** What pays for a part of the payments that wait on its order, and what goes on waiting. */
+export function paymentsFor({ amount, theirs }: Part, waiting: readonly PaymentLine[]) {
+  const isTheirs = ({ id }: PaymentLine) => theirs.some((line) => line.id === id)
+  const { used, left } = takePayments(
+    waiting.filter((line) => !isTheirs(line)),
+    amount,
+  )
+  return { used, left: [...left, ...waiting.filter(isTheirs)] }
 }
 
 /** How a part is charged: what is paid in cash alone comes in coins that there are. */
@@ -92,19 +104,27 @@ export function sharesOf(
   const waiting = takePayments(prepaidLines, left).used
   const prepaid = sumPayments(waiting)
   // A gift card lowers everybody's share; a card that was charged already has paid for one of them.
-  const gifts = sumPayments(waiting.filter(({ media }) => media === 'gift_card'))
+  const gifts = sumPayments(waiting.filter(({ media, dishes }) => media === 'gift_card' && !dishes))
   const share = perPersonShare(r2(total - gifts), people, paid, slices)
   const byAmount = (amount: number): Part => ({
     mode: 'equal',
     amount,
     lines: splitByAmount(open, amount, left),
     left,
+    theirs: [],
   })
   const byItems = (): Part => {
+    const theirs = prepaidLines.filter(
+      ({ dishes }) =>
+        dishes &&
+        rows.some(({ line }) => dishes[line.id]) &&
+        rows.every((row) => !(row.chosen && dishes[row.line.id])),
+    )
+    const paidQty = (id: string) => theirs.reduce((qty, { dishes }) => qty + (dishes?.[id] ?? 0), 0)
     // Nobody has to choose what costs nothing.
-    const isAll = rows.every((row) => row.chosen >= row.left || row.unit === 0)
-    const parts = splitByItems(open, chosen, ratio, isAll ? left : null)
-    return { mode: 'items', amount: linesTotal(parts), lines: parts, left }
+    const isAll = rows.every((row) => row.chosen + paidQty(row.line.id) >= row.left || row.unit === 0)
+    const parts = splitByItems(open, chosen, ratio, isAll ? r2(left - sumPayments(theirs)) : null)
+    return { mode: 'items', amount: linesTotal(parts), lines: parts, left, theirs }
   }
   const fullRatio = splitRatioOf(lines, total)
   return {

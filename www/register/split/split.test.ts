@@ -285,6 +285,42 @@ test('a refused part changes nothing, and a card that was charged for it pays th
   expect(payments()).toEqual(['card 10'])
 })
 
+test.each(['the dialog stays open', 'the dialog is opened again', 'the page is loaded again'])(
+  'what a guest paid for his dishes pays for nobody else’s: %s',
+  async (what) => {
+    await table(['pizza', 12.32], ['beer', 9.23])
+    shop.run("UPDATE orders SET discount_type = 'percent', discount_value = 10")
+    await reloadCart('')
+    let { store, now } = await split()
+    const [pizza, beer] = [idOf('pizza'), idOf('beer')]
+    const create = shell.answers['db:receipts:create']!
+    shell.answers['db:receipts:create'] = () => ({ ok: false, reason: 'rt_refused', fiscal_error: true })
+    now().choose('items')
+    now().take(pizza, 1)
+    await now().proceed()
+    const payment = createPayment(partPayable(store, now().part!)).getState
+    payment().validate()
+    await vi.waitFor(() => expect(payment().card?.step).toBe('manual'))
+    payment().cardAccepted()
+    await vi.waitFor(() => expect([payment().card, payment().busy]).toEqual([null, false]))
+    now().leavePart()
+    shell.answers['db:receipts:create'] = create
+    if (what === 'the page is loaded again') await reloadCart('')
+    if (what !== 'the dialog stays open') ({ store, now } = await split())
+
+    // His dishes are chosen, and need no payment. First comes another guest.
+    expect([now().mode, now().chosen]).toEqual(['items', { [pizza]: 1 }])
+    now().take(pizza, 0)
+    now().take(beer, 1)
+    await now().proceed()
+    expect(partPayable(store, now().part!).bill()).toMatchObject({ total: 8.31, prepaid: [] })
+    expect(await now().pay(close({ cash: 8.31 }))).toBe(true)
+    expect([payments(), status(), now().chosen]).toEqual([['cash 8.31'], 'open', { [pizza]: 1 }])
+    await now().proceed()
+    expect([payments(), status()]).toEqual([['cash 8.31', 'card 11.09'], 'closed'])
+  },
+)
+
 test('a part whose answer got lost is not written, nor paid, a second time', async () => {
   await table(['pizza', 20])
   const { now, pay, shares } = await split()

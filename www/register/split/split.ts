@@ -1,4 +1,3 @@
-import { takePayments } from '@zoltpos/pos-core/bill-split'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
@@ -33,7 +32,7 @@ import { openSplit, readOrder } from '../order'
 import { isAvoirLine, staff } from '../sale'
 import { usePosScreenStore } from '../screen'
 import { tellGivenUp } from '../special/cancel'
-import { type Choice, charge, type Part, type SplitState, sharesOf } from './shares'
+import { type Choice, charge, type Part, paymentsFor, type SplitState, sharesOf } from './shares'
 
 const screen = usePosScreenStore
 const { t } = translator
@@ -66,6 +65,9 @@ export function currentShares(choice: Choice) {
   return sharesOf(choice, useCartStore.getState().items, currentBill().bill, orderMeta.settled, prepaidLines)
 }
 
+/** Whoever has paid for them gets his receipt next. */
+const paidDishes = () => screen.getState().prepaidLines.find(({ dishes }) => dishes)?.dishes
+
 /** A table pays in parts, each with a receipt of its own. The order knows them, so that a split can be left and resumed. */
 export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
   createStore<Split>((set, get) => {
@@ -90,7 +92,7 @@ export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
       screen.setState({ closingTicket: true })
       try {
         const { prepaidLines, cashRounding } = screen.getState()
-        const { used, left } = takePayments(prepaidLines, part.amount)
+        const { used, left } = paymentsFor(part, prepaidLines)
         const charged = charge(part, close, used, cashRounding)
         await fireUnsent(part)
         // Something was taken off while the guest looked for money.
@@ -107,6 +109,7 @@ export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
         if (answer.ok === false) return await explain(answer, close)
         await noteReceipt({ ...part, amount: charged.total })
         screen.setState({ prepaidLines: left })
+        if (part.mode === 'items') set({ chosen: paidDishes() ?? {} })
         void print(answer)
         const change = sumChange(charged.payments)
         if (change > 0) tell('ok', `${t('pos.change')}: ${formatMoney(change)}`, 8000)
@@ -126,7 +129,7 @@ export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
     /** What it settled stands with the order. */
     async function noteReceipt(part: Part) {
       const { slice, people } = currentShares(get())
-      set({ slices: slice, part: null, ...(part.mode === 'items' && { chosen: {} }) })
+      set({ slices: slice, part: null })
       const order = await readOrder().catch((error) => void console.error('[pos]', error))
       if (order) return
       // Until somebody can read it.
@@ -163,10 +166,10 @@ export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
     }
 
     return {
-      mode: 'equal',
+      mode: paidDishes() ? 'items' : 'equal',
       people: Math.max(2, split_people || guests || 2),
       slices: split_paid_slices,
-      chosen: {},
+      chosen: paidDishes() ?? {},
       busy: false,
       part: null,
 
@@ -187,7 +190,8 @@ export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
           if (useCartStore.getState().items.some(isAvoirLine)) return refuse(t('pos.avoir.close_first'))
           const { next, left } = currentShares(get())
           if (next.amount <= 0 || next.amount - left > NOTHING) return false
-          if (sumPayments(screen.getState().prepaidLines) >= next.amount) return record(next)
+          const { used } = paymentsFor(next, screen.getState().prepaidLines)
+          if (sumPayments(used) >= next.amount) return record(next)
           await rememberPeople()
           set({ part: next })
           return true
