@@ -109,6 +109,28 @@ test('what a gift card was debited for a receipt is not corrected to other money
   expect((await balances())[0]).toBe(40)
 })
 
+test('a gift card gets back what it paid, though somebody corrects how the other part was paid after its refund', async () => {
+  const { call, id, add, balances, reserve, pay } = await open()
+  const toast = await add(10, { product_name: 'Toast' })
+  const card = { media: 'gift_card', ...(await reserve('REGALO50', 10)) }
+  const sold = await pay(40, [card, { media: 'cash', amount: 30 }])
+  const refund = (line?: string) =>
+    call['db:receipts:refund']({
+      ...{ number: sold.receipt_number, method: 'cash' },
+      items: [{ order_item_id: line!, qty: 1 }],
+    })
+  written(await refund(call['db:orders:get'](id).items[0]!.id))
+  const payments = [
+    { media: 'gift_card', amount: 10 },
+    { media: 'meal_voucher', amount: 30 },
+  ]
+  expect(await call['db:receipts:correct-payment']({ receiptId: sold.id, payments })).toMatchObject({
+    ok: true,
+  })
+  written(await refund(toast.id))
+  expect((await balances())[0]).toBe(50)
+})
+
 test('a till that stopped before an order had its hold lets go of it at the next start, and of no other', async () => {
   const { office, till, call, id, balances, reserve, pay, waiting } = await open()
   const [gift, note] = office.shop.giftCards.slice(-2)

@@ -76,10 +76,11 @@ export function withMoney(
     sold: asCharged(source, itemsOfSale(db, source)),
     before: linesGivenBack(db, source.id),
   }
-  const others = paidByOthers(db, source)
   const notes = notesLeft(db, source, books)
   const bottles = bottlesKept(books, lines)
-  const money = source.total - already + bottles + notes.lost - sumPayments(others)
+  const left = r2(source.total - already + bottles + notes.lost)
+  const others = paidByOthers(db, source, left)
+  const money = left - sumPayments(others)
   let missing = r2(worthOf(lines))
   const take = (most: number) => {
     const taken = r2(Math.max(0, Math.min(missing, most)))
@@ -97,8 +98,8 @@ export function withMoney(
   return { ok: true, source, lines: [...lines, ...credited], total: sumPayments(payments), payments }
 }
 
-/** What nobody in the shop has had in his hands, as far as the receipt still has it. */
-function paidByOthers(db: Db, source: ReceiptRow): PaymentLine[] {
+/** What nobody in the shop has had in his hands, as far as the receipt still has it: `euros` in all. */
+function paidByOthers(db: Db, source: ReceiptRow, euros: number): PaymentLine[] {
   const back = db
     .prepare<{ media: string; label: string | null; amount: number }>(
       `SELECT p.media, p.label, TOTAL(p.amount) AS amount FROM receipt_payments p JOIN receipts r ON r.id = p.receipt_id
@@ -106,16 +107,20 @@ function paidByOthers(db: Db, source: ReceiptRow): PaymentLine[] {
     )
     .all(source.id)
   const lines = paymentsKept(db, source).filter(({ media }) => PAYMENT_MEDIA[media].backAsPaid)
+  const byGiftCards = paidByGiftCards(db, source.id)
+  // Somebody may have corrected to a voucher what had gone back in cash.
+  let most = Math.max(0, r2(euros - byGiftCards))
   const left = lines.map((line) => {
     const given = back.find(
       ({ media, label }) => normalizeMedia(media) === line.media && label === line.label,
     )
-    const amount = Math.min(line.amount, Math.max(0, r2(line.amount + (given?.amount ?? 0))))
+    const amount = Math.min(line.amount, most, Math.max(0, r2(line.amount + (given?.amount ?? 0))))
+    most = r2(most - amount)
     // Two vouchers may be of one kind.
     if (given) given.amount = Math.min(0, r2(given.amount + line.amount))
     return { ...line, amount }
   })
-  return [...left, { media: 'gift_card', amount: paidByGiftCards(db, source.id) }]
+  return [...left, { media: 'gift_card', amount: byGiftCards }]
 }
 
 interface Books {
