@@ -229,6 +229,15 @@ test('an add-on stands under its own dish, however late it was ordered: on paper
   expect(sold[2]).toMatchObject({ combo_id: 'lunch' })
 })
 
+test('an article that was free comes back alone', async () => {
+  const { order, pay, refund, stock } = open()
+  order('o1', [{ unit_price: 0 }, { product_id: 'beer', product_name: 'Beer' }])
+  await pay('o1', 10)
+  const free = written(await refund([['o1-1', 1]]))
+  expect([free.total, stock()]).toEqual([0, 50])
+  expect(written(await refund([['o1-2', 1]])).total).toBe(-10)
+})
+
 test('what points alone have paid comes back for them, and a mistake takes them again', async () => {
   const { till, order, pay, refund, row, receipts, stock, run } = open()
   run("UPDATE customers SET loyalty_points = 320 WHERE id = 'cem'")

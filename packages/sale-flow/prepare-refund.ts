@@ -7,7 +7,6 @@ import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { orderLines } from '@zoltpos/receipt/sale-pricing'
 import type { Till } from '@zoltpos/till/till'
 import { type PreparedRefund, type TooMuch, withMoney } from './money-back'
-import { pointsFor } from './refund-points'
 import { linesGivenBack, refundedQtyByItem } from './refund-stock'
 import { asSigned, isOfNote, itemsOfSale, type SoldItem, soldItem } from './sold-items'
 
@@ -65,9 +64,6 @@ export function prepareRefund(till: Till, request: RefundRequest): PreparedRefun
     refundedQtyByItem(db, source.id),
     worthGivenBack(db, source.id, sold, paidRatioOf(sold, paid)),
   )
-  // What points alone have paid is worth them.
-  if (refund.ok && !refund.total && !pointsFor(till, { source, lines: refund.lines }).length)
-    return { ok: false, reason: 'no_items' }
   return refund.ok ? withMoney(db, source, refund.lines, request.method) : refund
 }
 

@@ -15,7 +15,7 @@ import { PickQuantity } from '../dialogs/pick-quantity'
 import { usePosField } from '../screen'
 import { useRegisterNow } from '../special/now'
 import { tellOutcome } from '../special/outcome'
-import { createRefund, givesBack, isMoney, leftOf, type Refund } from './refund'
+import { createRefund, isMoney, isPriced, leftOf, type Refund } from './refund'
 
 /** Money back for a purchase, all of it or some. */
 export default function RefundDialog({ onClose }: DialogLife) {
@@ -39,7 +39,7 @@ export default function RefundDialog({ onClose }: DialogLife) {
           <Button
             size="lg"
             className="h-14 text-lg"
-            disabled={submitting || !givesBack(refund)}
+            disabled={submitting || !isPriced(refund)}
             onClick={() => void refund.issue()}
           >
             {submitting && <Spinner className="size-5" />}

@@ -19,9 +19,8 @@ type Way = Extract<Answer<'db:receipts:refund-preview'>, { ok: true }>['ways'][n
 /** Cash, or a card at the terminal: the cashier chooses. */
 export const isMoney = ({ media }: Way) => media === 'cash' || media === 'card'
 
-/** The till has said what its customer gets, and it isn't nothing. */
-export const givesBack = ({ computing, total, points }: Refund) =>
-  !computing && total !== null && (total > 0 || points > 0)
+/** The till has said what its customer gets: nothing, for what was free. */
+export const isPriced = ({ computing, total }: Refund) => !computing && total !== null
 
 export interface Refund {
   number: string
@@ -105,7 +104,7 @@ export const createRefund = (onDone: (text: string) => void) =>
     async function issue() {
       const { ways, submitting, method, reason, need, rtZ, rtDoc } = get()
       const refund = request()
-      if (!refund || !givesBack(get()) || submitting) return
+      if (!refund || !isPriced(get()) || submitting) return
       set({ submitting: true })
       try {
         if (!(await requireSupervisor('refund'))) return
