@@ -561,6 +561,26 @@ test('a refund of a paid bill that was a mistake puts its dishes on it again', a
   expect(receipts['db:receipts:void'](all.id)).toEqual({ ok: false, reason: 'order_ended' })
 })
 
+test('a takeaway of which only returned bottles are left is over, unless they are still to be paid out', async () => {
+  const empties = {
+    product_id: null,
+    product_name: 'Empties',
+    unit_price: -6,
+    vat_rate: 0,
+    bottles: 'returned',
+  }
+  for (const arePaid of [true, false]) {
+    const { order, pay, add, refund, row } = open()
+    const crate = { product_name: 'Crate', unit_price: 20 }
+    order('o1', [crate, ...(arePaid ? [empties] : [])], { type: 'takeaway', pickup_time: '20:00' })
+    written(await pay('o1', arePaid ? 14 : 20))
+    if (!arePaid) await add({ order_id: 'o1', ...empties })
+    written(await refund([['o1-1', 1]]))
+    const status = arePaid ? 'cancelled' : 'open'
+    await vi.waitFor(() => expect(row('SELECT status FROM orders')).toEqual({ status }))
+  }
+})
+
 test('three for twenty euros that went back are all on the next receipt', async () => {
   const { order, pay, part, refund, receipts } = open()
   order('o1', [{ qty: 3, discount_type: 'fixed', discount_value: 10 }, {}])

@@ -4,6 +4,7 @@ import { finishEarlier, madeUnattended, signThenWrite } from '@zoltpos/fiscal-en
 import { type Errand, errandsOf } from '@zoltpos/local-db/errands'
 import type { Db } from '@zoltpos/local-db/store'
 import { lineNet } from '@zoltpos/pos-core/bill'
+import { isCreditLine } from '@zoltpos/pos-core/cart-lines'
 import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { DUST } from '@zoltpos/pos-core/settled'
@@ -13,6 +14,7 @@ import { comandaPrinter, printOrTell } from '@zoltpos/pos-services/kitchen/paper
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
 import { takenBy } from '@zoltpos/pos-services/orders/money/back-when-voided'
+import { leftOfOrder } from '@zoltpos/pos-services/orders/money/due'
 import type { OrderCredit } from '@zoltpos/pos-services/orders/money/points-and-coupons'
 import { paperNumberOf } from '@zoltpos/receipt/paper-number'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
@@ -116,10 +118,12 @@ export async function refundReceipt(till: Till, request: RefundRequest) {
   }
 }
 
-/** Nothing is left of it that somebody could fetch. */
+/** Nothing is left of it that somebody could fetch: neither goods nor money for bottles. */
 function endEmpty(till: Till, orderId: string, staffId?: string | null) {
-  const { status } = orderById(till.db, orderId)!
-  if (hasEnded(status) || orderLines(till.db, orderId).length) return
+  const { db, clock } = till
+  const isOver = hasEnded(orderById(db, orderId)!.status)
+  if (isOver || !orderLines(db, orderId).every(isCreditLine)) return
+  if (leftOfOrder(db, orderId, clock.now()).owed > 0) return
   cancelOrder(till, orderId, staffId).catch((error) =>
     till.log.error('[orders] empty after a refund:', error),
   )
