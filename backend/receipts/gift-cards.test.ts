@@ -436,6 +436,30 @@ test('a credit note pays neither for a dish that never came nor for what receipt
   expect(await balances()).toEqual([50, 20])
 })
 
+test.each(['by their dishes', 'in equal shares'])(
+  'a credit note doesn’t pay for what is given up with the bill: %s',
+  async (way) => {
+    const { call, id, add, balances, reserve } = await open()
+    const [soup] = call['db:orders:get'](id).items
+    await add(20, { product_name: 'Steak' })
+    await add(-10, { product_name: 'CREDIT VOUCHER 000001', credit_note: '000001', vat_rate: 0 })
+    await call['gift_cards:order-hold-add'](id, await reserve('29000001', 10))
+    const [total, split_mode] =
+      way === 'by their dishes' ? ([30, 'items'] as const) : ([20, 'equal'] as const)
+    const split_lines = [{ order_item_id: soup!.id, qty: 1, unit_price: total }]
+    const part = {
+      order_id: id,
+      total,
+      split_mode,
+      split_lines,
+      payments: [{ media: 'cash', amount: total }],
+    }
+    written(await call['db:receipts:create'](part))
+    expect(await call['db:orders:update'](id, { status: 'closed', give_up_rest: true })).toEqual({ ok: true })
+    expect(await balances()).toEqual(way === 'by their dishes' ? [50, 20] : [50, 15])
+  },
+)
+
 test('what a gift card paid too much is handed out once, also when the ticket is given up after all', async () => {
   const { call, id, add, balances, reserve, pay, waiting } = await open()
   const { id: extra } = await add(5)

@@ -272,6 +272,18 @@ test('where points paid all but two cents, the last article comes back for its p
   expect(row("SELECT loyalty_points AS points FROM customers WHERE id = 'cem'")).toEqual({ points: 1000 })
 })
 
+test('points don’t pay for what is given up with the bill', async () => {
+  const { till, order, pay, orders, row } = open()
+  order('o1', [{}, { product_name: 'Soup', unit_price: 10 }], { customer_id: 'cem' })
+  await customerChannels(till)['db:loyalty:redeem']({ order_id: 'o1', points: 20 })
+  const pizza = { order_item_id: 'o1-1', product_name: 'Pizza', qty: 1, unit_price: 9.5 }
+  await pay('o1', 9.5, { split_mode: 'items', split_lines: [pizza] })
+  expect(await orders['db:orders:update']('o1', { status: 'closed', give_up_rest: true })).toEqual({
+    ok: true,
+  })
+  expect(row("SELECT loyalty_points AS points FROM customers WHERE id = 'cem'")).toEqual({ points: 10 })
+})
+
 test('points that paid for one guest’s dish don’t come back with another’s', async () => {
   const { till, order, pay, refund, row } = open()
   order('o1', [{}, { product_name: 'Bread', unit_price: 1 }], { customer_id: 'cem' })

@@ -19,7 +19,7 @@ import { settleOrderInventory } from './bill/stock'
 import { inTurnOfOrders } from './bill/turn'
 import { cancelRefusal } from './cancel'
 import { customerRefusal, returnPoints } from './customer'
-import { takeCreditNotes } from './money/credit-notes'
+import { releaseCreditNotes, takeCreditNotes } from './money/credit-notes'
 import { leftOfOrder } from './money/due'
 import { closeWhenFetched, isToBeMade, returnSparePoints } from './money/ending'
 import { type GivenBack, giveBackHeld, moneyTaken, reportGivenBack, settleHeld } from './money/money-taken'
@@ -171,10 +171,11 @@ function settleBill(
   if (!(givesUp && due > 0) && !isCovered) return { ok: false, reason: 'still_due', due }
   // Without a page to hand it over on, it is over with its payment.
   if (due === 0 && isToBeMade(order) && hasPage(tx, 'takeaway')) return { ok: false, reason: 'to_be_made' }
+  if (due > 0) releaseCreditNotes(tx, order.id)
   takeCreditNotes(tx, order, now)
   const amount = settleHeld(tx, order)
   if (amount > 0) return { ok: false, reason: 'has_payments', amount }
-  returnSparePoints(till, tx, order)
+  returnSparePoints(till, tx, order, { isGivenUp: due > 0 })
   settleOrderInventory(tx, order)
   return { lost: due }
 }

@@ -1,8 +1,10 @@
+import { settledOf } from '@zoltpos/bill/settled'
 import { queueCreditNoteCommits, takeOrderGiftHolds } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { computeBill, lineNet } from '@zoltpos/pos-core/bill'
 import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { r2 } from '@zoltpos/pos-core/money'
+import { openPartOf } from '@zoltpos/pos-core/settled'
 import { tombstoneItem } from '../bill/deletions'
 import { type Order, type OrderLine, orderById } from '../bill/order'
 import { recalcOrderTotal } from '../bill/order-total'
@@ -46,6 +48,14 @@ export function payLess(tx: Tx, note: OrderLine, most: number): number {
     tombstoneItem(tx, note.order_id, note.id)
   }
   return euros
+}
+
+/** The rest of a bill is given up: a credit note pays for nothing that nobody had. */
+export function releaseCreditNotes(tx: Tx, orderId: string) {
+  const notes = creditNotesOn(tx, orderId)
+  const open = openPartOf(notes, settledOf(orderById(tx, orderId), notes))
+  for (const [at, note] of notes.entries()) payLess(tx, note, r2(-lineNet(open[at]!)))
+  if (notes.length) recalcOrderTotal(tx, orderId)
 }
 
 /** Before an order ends without another receipt: a credit note paid what the last one had left. */

@@ -1,6 +1,9 @@
+import type { OrderBill } from '@zoltpos/bill/totals'
 import type { Tx } from '@zoltpos/local-db/store'
-import { r2 } from '@zoltpos/pos-core/money'
+import { computeBill } from '@zoltpos/pos-core/bill'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
+import { inQty, sumOfAmounts } from '@zoltpos/pos-core/settled'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { isCalledFor, isFetchedByNumber } from '@zoltpos/pos-core/whose-order'
 import type { Till } from '@zoltpos/till/till'
@@ -45,10 +48,19 @@ export function closeWhenPaid(
   return true
 }
 
-/** Before an order ends: points that take nothing off its bill any more are their owner's again. */
-export function returnSparePoints(till: Till, tx: Tx, order: Order, sale?: SaleShown): OrderCredit[] {
+/**
+ * Before an order ends: points that take nothing off its bill any more are their owner's again. Of one that is given up,
+ * only what receipts have sold counts.
+ */
+export function returnSparePoints(
+  till: Till,
+  tx: Tx,
+  order: Order,
+  { isGivenUp, ...sale }: SaleShown & { isGivenUp?: boolean } = {},
+): OrderCredit[] {
   if (!(order.loyalty_redeemed > 0)) return []
-  const { prepaid, total, paid } = billShown(tx, order.id, till.clock.now(), sale)
+  const bill = billShown(tx, order.id, till.clock.now(), sale)
+  const { prepaid, total, paid } = isGivenUp ? computeBill(...soldOf(bill, order)) : bill
   // Nor do they where receipts have taken more than a promotion has left.
   const used = Math.min(prepaid, Math.max(0, prepaid + total - paid))
   const credits = takeSparePoints(tx, order, r2(order.prepaid_total - used), euroPerPoint(till))
@@ -56,6 +68,9 @@ export function returnSparePoints(till: Till, tx: Tx, order: Order, sale?: SaleS
   reportGivenBack(till, order.id, { giftCards: false, credits })
   return credits
 }
+
+const soldOf = ({ lines, settled: { qty, promos = {} } }: OrderBill, order: Order) =>
+  [lines.map((line) => inQty(line, numberOf(qty[line.id]))), order, sumOfAmounts(promos)] as const
 
 /** A kiosk's guest has his food: by the word of the kitchen, or because the day is over. */
 export const closeWhenFetched = (tx: Tx, order: Order, now: number): boolean =>
