@@ -63,8 +63,8 @@ test('a dish comes off after a card paid for it: the books have the card as its 
   expect(await orders['db:orders:give-back']('o1')).toMatchObject({ cash: 10 })
   written(await pay('o1', 5, { payments: [{ ...card, amount: 5 }] }))
   expect(receipts['db:cash:summary']()).toMatchObject({
-    cash_out: 0,
-    cash_sales: -10,
+    cash_out: 10,
+    cash_sales: 0,
     expected: -10,
     media: [
       { media: 'cash', funds: -10, qty: 0 },

@@ -158,7 +158,7 @@ export function cashSummary({ db, clock, fiscal }: Pick<Till, 'db' | 'clock' | '
   const day = businessDay(now, hour)
   const since = fiscal.belgian.isTerminal() ? localDayBounds(day, hour).from : undefined
   const open = zSnapshot(db, { day, hour, since }, now)
-  const { opening, cash_in, cash_out, expected_drawer } = zTotals(db, open, day)
+  const { opening, cash_in, expected_drawer } = zTotals(db, open, day)
   // A payment that is corrected after its Z moves nothing in the drawer.
   const voids = open.changes.filter(({ kind }) => kind === 'void')
   const movements = db
@@ -168,6 +168,11 @@ export function cashSummary({ db, clock, fiscal }: Pick<Till, 'db' | 'clock' | '
        WHERE m.id IN (SELECT value FROM json_each(?)) ORDER BY m.created_at DESC, m.rowid DESC`,
     )
     .all(JSON.stringify(open.cashIds))
+  // A report counts what guests got back with the sales: here it is listed.
+  const cash_out = movements.reduce(
+    (sum, { type, training, amount }) => (type === 'out' && !training ? r2(sum + amount) : sum),
+    0,
+  )
   return {
     date: localDateISO(now),
     opening,
