@@ -52,8 +52,25 @@ async function openDisplay(tickets: ReturnType<typeof ticket>[]) {
       },
     },
   })
-  return screen
+  return { ...screen, tell: () => screen.emit('kds:state', state() as never) }
 }
+
+test('a ticket that loses dishes moves no other one while a hand works', async () => {
+  const tickets = [ticket('1', ['Soup', 'Salad', 'Steak'], '4'), ticket('2', ['Pizza'], '5')]
+  const { page, tell } = await openDisplay(tickets)
+  const place = () => page.getByRole('button', { name: 'Start' }).last().boundingBox()
+  const before = await place()
+  const hand = await page.evaluate(() => Number(setInterval(() => dispatchEvent(new Event('pointerup')), 50)))
+  await page.waitForTimeout(100)
+  tickets[0]!.items.length = 1
+  tickets[1]!.status = 'preparing'
+  tickets.push(ticket('3', ['Pasta'], '6'))
+  tell()
+  await page.getByRole('button', { name: 'Ready' }).waitFor()
+  expect(await page.getByRole('button', { name: 'Ready' }).boundingBox()).toEqual(before)
+  await page.evaluate((hand) => clearInterval(hand), hand)
+  await page.getByText('Steak').waitFor({ state: 'detached' })
+})
 
 test('a cook taps twice in a hurry: the ticket moves one step, and stays where it is', async () => {
   const long = ['Soup', 'Salad', 'Lasagne', 'Risotto', 'Steak', 'Trout', 'Tiramisu', 'Sorbet']

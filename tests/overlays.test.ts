@@ -46,6 +46,24 @@ test('a fiscal message stays until somebody has read it, and is shown once', asy
   await gone(full.message)
 })
 
+test('money that has to go back waits for a resting hand, and for its own button', async () => {
+  const { page, emit } = screen
+  const text = page.getByText('€42.50 has to go back to the guests')
+  const hand = await page.evaluate(() => Number(setInterval(() => dispatchEvent(new Event('pointerup')), 50)))
+  await page.waitForTimeout(100)
+  emit('peer:events', { events: [], states: [], moneyLeft: 42.5, moneyLeftAt: '4' })
+  await page.waitForTimeout(500)
+  expect(await text.count()).toBe(0)
+  await page.evaluate((hand) => clearInterval(hand), hand)
+  await text.waitFor()
+  await page.mouse.click(5, 5)
+  await page.keyboard.press('Escape')
+  await page.waitForTimeout(500)
+  expect(await text.count()).toBe(1)
+  await press('I have read it')
+  await text.waitFor({ state: 'detached' })
+})
+
 test('kitchen tickets that did not come out are listed until somebody has read it', async () => {
   const { page, emit } = screen
   emit('printer:missed', { station: 'kitchen', about: 'Table 4 - Ada - 19:05', reason: 'paper_end' })

@@ -1,7 +1,9 @@
 import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { listenForKeys } from '../shell/keys'
+import { useAuthStore } from '../state/auth'
 import { LAYERS, levelOf } from '../ui/layers'
+import { forgetTap } from '../ui/second-tap'
 import { swallowNextClick } from '../ui/swallow-click'
 import { createIdleWatch } from './idle-watch'
 import { Screensaver } from './screensaver'
@@ -35,6 +37,8 @@ function listenForUse({ store, active, wake, refresh }: ReturnType<typeof create
     if (!store.getState().resting) return active()
     // A dialog over the screensaver takes its press; what lies below it must not.
     if (levelOf(target as Element) <= LAYERS.screensaver) swallowNextClick()
+    // Who wakes the login page types at once.
+    if (!useAuthStore.getState().isAuthenticated) forgetTap()
     wake()
   }
   const focused = () => void refresh()

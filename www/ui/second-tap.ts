@@ -70,6 +70,11 @@ function clicked(click: MouseEvent) {
   click.stopImmediatePropagation()
 }
 
+/** The next tap counts, however soon it comes. */
+export function forgetTap() {
+  last = undefined
+}
+
 export function installSingleTaps() {
   window.addEventListener('pointerdown', pressed, { capture: true })
   window.addEventListener('click', clicked, { capture: true })
