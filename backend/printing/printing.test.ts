@@ -68,6 +68,18 @@ test.each([
   expect(paper).toContain(`${sold} | 5,00 EUR`)
 })
 
+test('a ticket of a Belgian night is found by the day on its paper, and by that of its evening', async () => {
+  till.settings.set('fdm.sce_enabled', '1')
+  const receipt = { id: 'late', receipt_number: 7, total: 5 }
+  storeSale(db, { at: new Date(2027, 2, 4, 1), lines: [{ product_name: 'late', unit_price: 5 }], receipt })
+  const found = async (date: string) => (await channels['receipt:reprint-by-number']({ number: 7, date })).ok
+  expect([await found('2027-03-03'), await found('2027-03-04'), await found('2027-03-05')]).toEqual([
+    true,
+    true,
+    false,
+  ])
+})
+
 test('a number that was never sold is answered in words', async () => {
   expect(await channels['receipt:reprint-by-number']({ number: 7, date: '2027-03-03' })).toEqual({
     ok: false,

@@ -1,3 +1,4 @@
+import { dayBoundaryHour } from '@zoltpos/closure/business-day'
 import type { Db } from '@zoltpos/local-db/store'
 import { localDateISO, localDayBounds } from '@zoltpos/pos-core/time'
 import { buildReceiptTicketContext } from '@zoltpos/receipt/context'
@@ -60,7 +61,9 @@ function findByNumber(db: Db, { number, date, year }: ReprintAsk, today: string)
       )
       .get(wanted, wanted, year || Number(today.slice(0, 4)))?.id
   }
-  const { from, until } = localDayBounds(date)
+  // After midnight the paper says one day and the list, with its evening, the one before.
+  const { from } = localDayBounds(date)
+  const { until } = localDayBounds(date, dayBoundaryHour(db))
   return db
     .prepare<{ id: string }>(
       `SELECT id FROM receipts r WHERE ${HAS_NUMBER} AND created_at >= ? AND created_at < ? ORDER BY +r.rowid LIMIT 1`,
