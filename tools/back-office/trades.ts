@@ -1,5 +1,5 @@
 import { grossPriceFor } from '@zoltpos/pos-core/catalog'
-import { weightUnitOf } from '@zoltpos/pos-core/weight'
+import { ofKilograms, rungUpAs, weightUnitOf } from '@zoltpos/pos-core/weight'
 
 // What other shops than the demo shop sell, where it differs from a pizza: whatever holds for goods holds for these.
 
@@ -99,7 +99,8 @@ export function rungUp(article: Article, qty: number, grams: number) {
   const line = { product_name: name, unit_price: grossPriceFor(article, 1), vat_rate, qty }
   if (dishes) return { ...line, combo_id: id }
   if (!weight_unit) return { ...line, product_id: id }
-  const weight = (grams / 1000) * { kg: 1, hg: 10, g: 1000 }[weightUnitOf(article)]
+  const weight = ofKilograms(grams / 1000, weightUnitOf(article))
   const product_name = `${name} (${weight.toFixed(3)} ${weight_unit})`
-  return { ...line, product_id: id, product_name, qty: Number(weight.toFixed(3)) }
+  const ordered_as = rungUpAs(article, { weighed: true })
+  return { ...line, product_id: id, product_name, qty: weight, ordered_as }
 }

@@ -5,6 +5,7 @@ import type { SplitLine } from '@zoltpos/pos-core/bill-split'
 import { carrying, type LineFields } from '@zoltpos/pos-core/line-fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { localStamp, readStamp } from '@zoltpos/pos-core/time'
+import { stockOf } from '@zoltpos/pos-core/weight'
 import { type ReceiptRow, SOLD_TO } from '@zoltpos/receipt/receipt-row'
 import { type ReceiptTicket, renderReceiptTicket, snapshotOf } from '@zoltpos/receipt/receipt-ticket'
 import { linesSold, saleAsTold } from '@zoltpos/receipt/sale-pricing'
@@ -115,9 +116,15 @@ const uploaded = carrying({
   combo_id: false,
 })
 
+/** The back office counts the same stock: of a pack with a price label it hears the weight. */
+function byWeight<L extends Pick<LineFields, 'qty' | 'unit_price'>>(line: L, ordered_as?: string | null): L {
+  const qty = stockOf({ qty: line.qty, ordered_as })
+  return qty === line.qty ? line : { ...line, qty, unit_price: (line.qty * line.unit_price) / qty }
+}
+
 /** Of the whole order, also for a part of a split bill. */
 export const orderLinesOf = (db: Db, receiptId: string, orderId: string) =>
-  linesSold<LineFields>(db, receiptId, orderId).map(uploaded)
+  linesSold<LineFields>(db, receiptId, orderId).map((line) => uploaded(byWeight(line, line.ordered_as)))
 
 function splitLinesOf(
   db: Db,
@@ -125,17 +132,19 @@ function splitLinesOf(
 ): UploadedLine[] | null {
   const parts = storedList<Partial<SplitLine>>(split_lines)
   // A gift card that was sold is worth something once the back office knows its code, however the bill was paid.
-  const sold = parts.length ? linesSold<UploadedLine & { id: string }>(db, id, order_id) : []
-  const lines = parts.map((line) => ({
-    product_id: line.product_id ?? null,
-    product_name: String(line.product_name ?? ''),
-    qty: numberOf(line.qty),
-    unit_price: numberOf(line.unit_price),
-    vat_rate: numberOf(line.vat_rate),
-    notes: null,
-    variant_id: null,
-    gift_card_code: sold.find(({ id }) => id === line.order_item_id)?.gift_card_code ?? undefined,
-  }))
+  const sold = parts.length ? linesSold<LineFields & { id: string }>(db, id, order_id) : []
+  const lines = parts.map((line) => {
+    const { gift_card_code, ordered_as } = sold.find(({ id }) => id === line.order_item_id) ?? {}
+    return {
+      product_id: line.product_id ?? null,
+      product_name: String(line.product_name ?? ''),
+      ...byWeight({ qty: numberOf(line.qty), unit_price: numberOf(line.unit_price) }, ordered_as),
+      vat_rate: numberOf(line.vat_rate),
+      notes: null,
+      variant_id: null,
+      gift_card_code: gift_card_code ?? undefined,
+    }
+  })
   return lines.length > 0 ? lines : null
 }
 

@@ -1,3 +1,4 @@
+import { receiptUploadRecord } from '@zoltpos/cloud-sync/receipts/receipt-record'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { receiptChannels } from '../../../backend/receipts/channels'
 import { translator } from '../../shell/i18n/translator'
@@ -110,6 +111,15 @@ test('packs that a scale has priced take their weight off the stock, and bring i
     items: [{ order_item_id: line!.id, qty: 1 }],
   })
   expect([sold, stock()]).toEqual([9.5, 9.75])
+  // The back office counts the same.
+  const told = shop.till.db
+    .prepare<{ id: string }>('SELECT id FROM receipts ORDER BY rowid')
+    .all()
+    .flatMap(({ id }) => receiptUploadRecord(shop.till, id, null).items)
+  expect(told).toMatchObject([
+    { qty: 0.5, unit_price: 16 },
+    { qty: -0.25, unit_price: 16 },
+  ])
 })
 
 test('what a scale has priced costs what stands on the pack, on every price list', async () => {
