@@ -353,7 +353,7 @@ test('whoever ends a bill knows what another till holds for it', async () => {
   expect(await cancelOrder(bar.till, 'order-1')).toEqual({ ok: false, reason: 'has_payments', amount: 4 })
   terrace.till.db.write((tx) => tx.prepare('UPDATE orders SET prepaid_lines = NULL').run())
 
-  // A credit note that was taken into the bill there is spent with it, once.
+  // A credit note that was taken into the bill there is spent with it, once: each guest's part with his receipt.
   const note = { hold_id: 'hold-0001', code: 'NOTE1', amount: 3 }
   terrace.till.db.write((tx) => addOrderGiftHold(tx, 'order-1', note))
   await addOrderItem(terrace.till, {
@@ -362,11 +362,14 @@ test('whoever ends a bill knows what another till holds for it', async () => {
     credit_note: 'NOTE1',
     unit_price: -3,
   })
-  const spent = () => bar.till.db.prepare('SELECT request_id, op, amount FROM giftcard_hold_outbox').all()
+  const spent = () => bar.till.db.prepare('SELECT request_id, amount FROM giftcard_hold_outbox').all()
   const half = { split_people: 2, split_paid_slices: 1 }
   expect(await pay(bar, 3, half)).toMatchObject({ receipt_number: 1 })
   expect(await pay(bar, 4)).toMatchObject({ receipt_number: 2 })
-  expect(spent()).toEqual([{ request_id: 'note-hold-0001', op: 'commit', amount: 3 }])
+  expect(spent()).toEqual([
+    { request_id: 'note-hold-0001', amount: 1.29 },
+    { request_id: 'note-hold-0001-p2', amount: 1.71 },
+  ])
 })
 
 test('a dish is sent, and an order from outside taken in, by one till', async () => {
