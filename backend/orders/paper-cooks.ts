@@ -1,4 +1,5 @@
 import type { Db } from '@zoltpos/local-db/store'
+import { forCooks } from '@zoltpos/pos-core/for-cooks'
 import { linesOfOrder } from '@zoltpos/pos-services/kitchen/lines'
 
 const COURSES = ['Couvert', 'Entrées', 'Premiers plats']
@@ -63,10 +64,13 @@ export function paperCooks() {
           if (!isChange) continue
           const was = COURSES.find((course) => before?.includes(course)) ?? course
           const noted = before?.filter((word) => word !== was && word !== 'Sans remarque')
+          const exact = [name, was, ...(noted ?? [])].join(' / ')
+          const isTold = before?.some((word) => word !== was) && of(table).includes(exact)
+          // Where it isn't one of several, only what went is told.
           const isMeant = (one: string) =>
             nameOf(one) === name &&
             one !== dish &&
-            (!before?.some((word) => word !== was) || one === [name, was, ...noted!].join(' / '))
+            (isTold ? one === exact : (noted ?? []).every((word) => one.includes(word)))
           takeOff(table, name, isMeant, paper)
         }
       of(table).push(...wanted)
@@ -80,10 +84,13 @@ export function wantedDishes(db: Db, orderId: string, lineId?: string): string[]
   return lines
     .filter(({ parent_item_id, status }) => !parent_item_id && status !== 'pending')
     .filter(({ id }) => !lineId || id === lineId)
-    .flatMap(({ id, product_name, notes, course, qty }) => {
+    .flatMap((line) => {
+      const { id, product_name, notes, course } = line
       const addOns = lines.filter(({ parent_item_id }) => parent_item_id === id)
       const words = [notes, ...addOns.map((addOn) => addOn.product_name)].filter(Boolean)
-      return Array<string>(qty).fill([product_name, COURSES[course ?? 1], ...words].join(' / '))
+      return Array<string>(forCooks(line).qty ?? 1).fill(
+        [product_name, COURSES[course ?? 1], ...words].join(' / '),
+      )
     })
     .sort()
 }

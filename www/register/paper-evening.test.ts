@@ -28,6 +28,7 @@ async function evening(seed: number): Promise<string[]> {
   }
   const acts = [
     ...waiter.acts,
+    waiter.weigh,
     () => goTo(TABLES[below(2)]!),
     async () => {
       await persistAllNewItems()

@@ -8,12 +8,12 @@ export function wordsBefore(
   labels: ComandaLabels,
   courseName: (course: number) => string,
 ): string {
-  const isTold = isOneOfMany || hasLost(was, dish)
+  const gone = isOneOfMany ? was : goneFrom(was, dish)
   const words = [
     was.name !== dish.name && was.name,
     was.course !== dish.course && courseName(was.course),
-    isTold && (was.note?.trim() || (isOneOfMany && labels.noNote)),
-    ...(isTold ? addOnsOf(was) : []),
+    gone.note?.trim() || (isOneOfMany && labels.noNote),
+    ...addOnsOf(gone),
   ].filter(Boolean)
   return words.length ? `${labels.before} ${words.join(', ')}` : ''
 }
@@ -22,12 +22,16 @@ export function wordsBefore(
 export const addOnsOf = ({ addOns, qty }: Dish) =>
   addOns.map((addOn) => counted(addOn.qty * qty, addOn.name, qty))
 
-function hasLost(was: Dish, is: Dish): boolean {
+/** As it was, with nothing but the wishes that no longer hold. */
+function goneFrom(was: Dish, is: Dish): Dish {
   const wishes = comandaMods(is.note)
   const unitsOf = ({ addOns }: Dish, name: string) =>
     addOns.reduce((sum, addOn) => sum + (addOn.name === name ? addOn.qty : 0), 0)
-  return (
-    comandaMods(was.note).some((wish) => !wishes.some((one) => one.includes(wish))) ||
-    was.addOns.some(({ name }) => unitsOf(is, name) < unitsOf(was, name))
-  )
+  return {
+    ...was,
+    note: comandaMods(was.note)
+      .filter((wish) => !wishes.some((one) => one.includes(wish)))
+      .join(', '),
+    addOns: was.addOns.filter(({ name }) => unitsOf(is, name) < unitsOf(was, name)),
+  }
 }

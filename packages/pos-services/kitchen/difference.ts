@@ -72,8 +72,13 @@ const unitsOf = ({ qty }: Dish) => Math.ceil(qty - DUST)
 
 const counted = <D extends Dish>(dish: D) => ({ dish, left: unitsOf(dish) })
 
+/** Two olives on three pizzas belong to the line as a whole: nobody knows which of them is without. */
 const some = <D extends Dish>(dish: D, units: number): D =>
-  units === unitsOf(dish) ? dish : { ...dish, qty: units }
+  units === unitsOf(dish)
+    ? dish
+    : { ...dish, qty: units, addOns: dish.addOns.filter(({ qty }) => isWhole(qty * units)) }
+
+const isWhole = (qty: number) => Math.abs(qty - Math.round(qty)) < DUST
 
 const unweighed = ({ name }: Dish) => name.replace(WEIGHT, '').trim()
 
@@ -81,11 +86,12 @@ const unweighed = ({ name }: Dish) => name.replace(WEIGHT, '').trim()
 const isSameDish = (a: Dish, b: Dish) =>
   a.name === b.name || (a.line === b.line && unweighed(a) === unweighed(b))
 
-const isAlike = (a: Dish, b: Dish) => isSameDish(a, b) && wordsOf(a) === wordsOf(b)
+const isAlike = (a: Dish, b: Dish) =>
+  isSameDish(a, b) &&
+  wordsOf(a) === wordsOf(b) &&
+  (addOnsOf(a) === addOnsOf(b) || (a.line === b.line && addOnsOf(a, a.qty) === addOnsOf(b, b.qty)))
 
-const wordsOf = (dish: Dish) =>
-  JSON.stringify([
-    dish.note?.trim() || null,
-    dish.course,
-    ...dish.addOns.map(({ name, qty }) => `${qty.toFixed(3)} ${name}`).sort(),
-  ])
+const wordsOf = ({ note, course }: Dish) => JSON.stringify([note?.trim() || null, course])
+
+const addOnsOf = ({ addOns }: Dish, dishes = 1) =>
+  JSON.stringify(addOns.map(({ name, qty }) => `${(qty * dishes).toFixed(3)} ${name}`).sort())

@@ -102,7 +102,7 @@ const itemLines = (
   ...(combo_components ?? []).map((component) => detail(` > ${component}`)),
   ...comandaMods(notes).map((mod) => detail(` - ${mod}`)),
   ...addOns.map((addOn) => detail(` - ${counted(addOn.qty, addOn.name, qty)}`)),
-  ...(before ? [{ kind: 'text', text: `   ${before}`, align: 'L' } as const] : []),
+  ...(before ? [detail(`   ${before}`)] : []),
 ]
 
 /** "2 x + Olives". A single one goes without saying, unless there are several dishes: it isn't for all of them. */

@@ -1,5 +1,6 @@
+import { isWeighed } from '@zoltpos/pos-core/weight'
 import { useVoidReasonStore } from '../../state/void-reasons'
-import { addCombo, addProduct } from '../cart/adding'
+import { addCombo, addProduct, addWeightedProduct } from '../cart/adding'
 import { type CartLine, useCartStore } from '../cart/cart'
 import { changeQty } from '../cart/quantities'
 import { persistAllNewItems } from '../cart/saving'
@@ -46,6 +47,8 @@ export function openWaiter(
       await changeQty(line, line.qty - 1)
       comesBack = false
     },
+    /** A piece of something, and never the same weight. */
+    weigh: () => addWeightedProduct(product('pizza'), (101 + below(2000)) / 1000),
     acts: [
       () => addProduct(product(['pizza', 'beer'][below(2)]!)),
       () => addCombo(LUNCH),
@@ -59,7 +62,7 @@ export function openWaiter(
         if (!line) return
         const edit = editLine(line)
         const applyTo = line.qty > 1 && below(2) ? 'one' : 'all'
-        if (!below(3)) edit.add('Olives', 1, applyTo === 'one' ? 1 : line.qty)
+        if (!below(3)) edit.add('Olives', 1, applyTo === 'one' || isWeighed(line) ? 1 : line.qty)
         const discount = { type: null, value: null }
         const course = below(4) ? (line.course ?? 1) : 1 + below(2)
         await edit.save({ notes: below(4) ? `N${++notes}` : '', course, discount, applyTo })
