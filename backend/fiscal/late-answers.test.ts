@@ -40,7 +40,7 @@ test.each([
   async (act, event, once) => {
     for (const again of [0, 1, 2, 3]) {
       const { acts, order, pay, row, signed, till, fdm } = await openUnluckyShop()
-      expect(await acts[act]()).toMatchObject({ ok: false })
+      expect(await acts[act]()).toMatchObject({ ok: false, ...(act !== 'clock' && { later: true }) })
       const { heard } = fdm.state
       const next = pay(order('o2', [{ qty: 2 }]), 20, by)
       // The module is busy with the next guest.

@@ -9,6 +9,7 @@ import {
   isUnderWay,
   mayAskAgain,
   runAndRecord,
+  sameAs,
 } from '@zoltpos/local-db/errands'
 import type { Tx } from '@zoltpos/local-db/store'
 import { messageOf } from '@zoltpos/pos-core/message-of'
@@ -90,6 +91,20 @@ export async function signThenWrite<
     sign,
     (errand, answer) => recorded(errand, answer, (tx) => closeErrand(tx, errand.id)),
   )
+}
+
+/** A failure, with what its asker has to know: nobody takes back what the device may still do. */
+export const orLater = <Asked, Failure extends { ok: false }>(
+  { db }: Till,
+  { kind, keyOf }: Pick<SignedRecord<Asked>, 'kind' | 'keyOf'>,
+  { subject, asked }: { subject: string; asked: Asked },
+  failure: Failure,
+): Failure & { later?: true } => {
+  const isSame = sameAs(asked, keyOf)
+  const isOpen = errandsOf<Asked, unknown>(db, kind, subject).some(
+    (each) => each.trail !== null && isSame(each.asked),
+  )
+  return isOpen ? { ...failure, later: true } : failure
 }
 
 /** `close` ends the errand with its record; false when there is a record already. */

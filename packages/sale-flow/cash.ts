@@ -3,7 +3,7 @@ import { businessDay, dayBoundaryHour } from '@zoltpos/closure/business-day'
 import { type MediaRow, paymentMediaReport } from '@zoltpos/closure/media-report'
 import { cashForOthers, zSnapshot, zTotals } from '@zoltpos/closure/totals'
 import { type CashMovement, queueCashMovement } from '@zoltpos/cloud-sync/receipts/cancellations'
-import { type SignedRecord, signThenWrite } from '@zoltpos/fiscal-engine/signed-record'
+import { orLater, type SignedRecord, signThenWrite } from '@zoltpos/fiscal-engine/signed-record'
 import { logActivity } from '@zoltpos/local-db/activity'
 import { insertRow } from '@zoltpos/local-db/insert'
 import { r2 } from '@zoltpos/pos-core/money'
@@ -61,14 +61,12 @@ export async function addCashMovement(
   const { reason = null, staffId = null } = movement
   const asked = { type, amount, reason, staffId, paidBack }
   const orderId = paidBack?.orderId
-  const done = await signThenWrite(
-    till,
-    orderId ? GIVE_BACK : CASH_MOVEMENT,
-    { subject: orderId ?? 'drawer', asked },
-    (errand) =>
-      signedBy(till.fiscal.belgian.signCashMovement({ type, amount, reason, staffId, orderId }, errand)),
+  const record = orderId ? GIVE_BACK : CASH_MOVEMENT
+  const act = { subject: orderId ?? 'drawer', asked }
+  const done = await signThenWrite(till, record, act, (errand) =>
+    signedBy(till.fiscal.belgian.signCashMovement({ type, amount, reason, staffId, orderId }, errand)),
   )
-  if (!done.ok) return done
+  if (!done.ok) return orLater(till, record, act, done)
   if (!done.written) return { ok: false, reason: 'order_changed' }
   till.cloud.flush('cancellations')
   return { ok: true }

@@ -5,6 +5,7 @@ import { sanitizePaymentLines } from '@zoltpos/fiscal-engine/payment-lines'
 import {
   finishEarlier,
   madeUnattended,
+  orLater,
   type SignedRecord,
   signThenWrite,
 } from '@zoltpos/fiscal-engine/signed-record'
@@ -83,10 +84,11 @@ async function correct(
 
   const asked = { receiptId, before, after, staffId }
   const correction = { receiptId, before: before.map(named), after: after.map(named), staffId }
-  const done = await signThenWrite(till, PAYMENT_CORRECTION, { subject: receiptId, asked }, (errand) =>
+  const act = { subject: receiptId, asked }
+  const done = await signThenWrite(till, PAYMENT_CORRECTION, act, (errand) =>
     signedBy(till.fiscal.belgian.signPaymentCorrection(correction, errand)),
   )
-  return done.ok ? { ok: true, correction_id: done.written } : done
+  return done.ok ? { ok: true, correction_id: done.written } : orLater(till, PAYMENT_CORRECTION, act, done)
 }
 
 type Payment = Pick<PaymentLine, 'media' | 'amount'> & { label?: string | null }

@@ -269,6 +269,8 @@ export interface FiscalFailure {
   code?: string
   retryable: boolean
   message: string
+  /** It is done all the same once the device answers. */
+  later?: true
 }
 
 export function fdmFailure(error: unknown): Omit<FiscalFailure, 'reason'> {

@@ -7,6 +7,7 @@ export interface Refusal {
   code?: unknown
   reason?: string | null
   message?: string | null
+  later?: boolean
 }
 
 /** Codes with a text of their own. */
@@ -152,11 +153,15 @@ export const unsentText = ({ reason, code, message }: Refusal): string =>
     ? translator.t('tables.unsent_paid_elsewhere')
     : formatFiscalError(code, message)
 
+/** Whoever reads that it failed enters it again, or gives it up: some of it is done all the same. */
+export const fiscalFailureText = ({ code, message, later }: Refusal): string =>
+  later ? translator.t('fiscal_errors.done_later') : formatFiscalError(code, message)
+
 /** Shows a fiscal refusal and waits until it is read. True: whoever asked must stop. */
 export async function reportFiscalError(result: object | null | undefined): Promise<boolean> {
   const refusal = result as Refusal | null | undefined
   if (refusal?.fiscal_error !== true) return false
-  await uiError(formatFiscalError(refusal.code, refusal.message))
+  await uiError(fiscalFailureText(refusal))
   return true
 }
 

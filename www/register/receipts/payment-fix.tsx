@@ -7,7 +7,7 @@ import { useTranslation } from 'react-i18next'
 import { formatMoney, typedMoney } from '../../format/money'
 import { type Answer, api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
-import { formatFiscalError } from '../../state/fiscal-texts'
+import { fiscalFailureText } from '../../state/fiscal-texts'
 import { requireSupervisorAlways } from '../../state/supervisor'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
@@ -118,7 +118,7 @@ export function PaymentFix({ receiptId, total, paid, onCancel, onDone }: Payment
 
 function refusalText(refusal: Extract<Answer<'db:receipts:correct-payment'>, { ok: false }>): string {
   const { t } = translator
-  if ('fiscal_error' in refusal) return formatFiscalError(refusal.code, refusal.message)
+  if ('fiscal_error' in refusal) return fiscalFailureText(refusal)
   if (refusal.reason === 'amount_mismatch') return t('pos.special.payment_fix_err_amount')
   if (refusal.reason === 'no_change') return t('pos.special.payment_fix_err_no_change')
   if (refusal.reason === 'gift_card_debited') return t('pos.special.payment_fix_err_gift_card')
