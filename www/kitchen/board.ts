@@ -157,7 +157,8 @@ export const refusalText = (reason?: string, name = '') =>
 
 function offerUndo(undo: Undo) {
   clearTimeout(undoTimer)
-  set({ undo })
+  // What was refused before would lie over it.
+  set({ undo, message: null })
   undoTimer = setTimeout(() => set({ undo: null }), UNDO_MS)
 }
 
