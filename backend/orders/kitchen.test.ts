@@ -341,6 +341,19 @@ describe('of a dish that the kitchen has', () => {
     expect(papers.splice(0)[0]!.text).toContain(`Cem - ${second}`)
   })
 
+  test('a table that has moved is also named as on its first ticket', async () => {
+    const { shop, id, pizza } = await sent()
+    const heading = async (notes: string) => {
+      await shop.orders['db:order-items:update'](pizza, { notes })
+      await shop.till.clock.advance(900)
+      return papers.splice(0)[0]!.text[3]
+    }
+    await shop.orders['db:orders:update'](id, { customer_name: 'Cem' })
+    expect(await heading('hot')).toMatch(/^Table 4 - Cem - \d\d:/)
+    shop.run("UPDATE orders SET table_id = 't5'")
+    expect(await heading('cold')).toMatch(/^Table 5 - Cem \(Table 4\) - \d\d:/)
+  })
+
   test('what was sent back is not cancelled, and another one is made', async () => {
     const { shop, id, pizza } = await sent()
     const order = async () => {

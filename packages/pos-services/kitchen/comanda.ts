@@ -9,6 +9,8 @@ interface Heading {
   cashier: string | null
 }
 
+const JOINT = ' - '
+
 interface Name {
   /** Table and customer; empty for an order that has neither. */
   who: string
@@ -26,8 +28,8 @@ function nameNow({ db, clock }: Pick<Till, 'db' | 'clock'>, orderId: string): Na
   const table = order?.table_name && `${comandaLabels(db).table} ${order.table_name}`
   const time = localStamp(clock.now()).slice(11, 16)
   return {
-    who: [table, order?.customer_name].filter(Boolean).join(' - '),
-    sent: [order?.cashier, time].filter(Boolean).join(' - '),
+    who: [table, order?.customer_name].filter(Boolean).join(JOINT),
+    sent: [order?.cashier, time].filter(Boolean).join(JOINT),
   }
 }
 
@@ -38,9 +40,10 @@ function nameNow({ db, clock }: Pick<Till, 'db' | 'clock'>, orderId: string): Na
 export function comandaHeader(till: Pick<Till, 'db' | 'clock'>, orderId: string): string {
   const { who, sent } = nameNow(till, orderId)
   const first = till.db.prepare<Name>('SELECT who, sent FROM kitchen_named WHERE order_id = ?').get(orderId)
-  const wasElse = first?.who && first.who !== who && `(${first.who})`
-  const name = [who, wasElse].filter(Boolean).join(' ')
-  return [name, first?.who === '' ? first.sent : sent].filter(Boolean).join(' - ')
+  const names = who.split(JOINT)
+  const before = first?.who.split(JOINT).filter((name) => name && !names.includes(name)) ?? []
+  const name = [who, before.length && `(${before.join(JOINT)})`].filter(Boolean).join(' ')
+  return [name, first?.who === '' ? first.sent : sent].filter(Boolean).join(JOINT)
 }
 
 /** Before a ticket of the order is printed. */
