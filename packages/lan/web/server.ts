@@ -71,6 +71,8 @@ export async function startWebServer({ routes, guard, host, log }: WebServerOpti
     const client = remoteIPv4(request.socket.remoteAddress) ?? request.socket.remoteAddress ?? '?'
     // The other tills don't wait: they ask whether a bill is being paid.
     if (!proof) await turnOf(client)
+    // Who asked too much has been cut off, and reads no answer.
+    if (method === 'GET' && request.socket.destroyed) return
     const { searchParams: query } = url
     const answer = await route.answer({ params, query, header, body: body.fields, client })
     return send(response, answer, proof)
