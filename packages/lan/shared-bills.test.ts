@@ -300,6 +300,11 @@ test('of gift cards that were entered at two tills, that of the till that takes 
   expect(JSON.parse(found)).toMatchObject({ drawer: 29, note: [80], bills: ['order-1 closed 29'] })
 })
 
+test('who pays the rest of a shared bill gets back no more of its credit note than he had', async () => {
+  const { found } = await evening([note(10), share(2), payAll, refund], { tills: 'a' })
+  expect(JSON.parse(found)).toMatchObject({ drawer: 0, note: [100] })
+})
+
 test('a credit note pays less when a discount follows at the other till', async () => {
   const { found } = await evening([note(25), share(2), discount(8), payAll], { tills: 'aabb' })
   expect(JSON.parse(found)).toMatchObject({ drawer: 2, note: [81] })

@@ -2,7 +2,7 @@ import type { Db } from '@zoltpos/local-db/store'
 import { storedJson, storedList } from '@zoltpos/local-db/stored-json'
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { lineNet } from '@zoltpos/pos-core/bill'
-import { numberOf, toCents } from '@zoltpos/pos-core/money'
+import { numberOf, r2, toCents } from '@zoltpos/pos-core/money'
 import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { settledFrom } from '@zoltpos/pos-core/settled'
 import { lineCents } from '@zoltpos/pos-core/vat'
@@ -79,10 +79,13 @@ function toTheCent({ total }: ReceiptRow, sold: readonly SoldItem[]): SoldItem[]
  * Each line at what the receipt charged for it: its guest may have paid one dish whole, and of another one a half. And at
  * its VAT: somebody may have made a takeaway of the rest while the guest paid.
  */
-export function asCharged({ split_lines }: ReceiptRow, sold: readonly SoldItem[]): readonly SoldItem[] {
+export function asCharged(
+  { split_lines, settled }: ReceiptRow,
+  sold: readonly SoldItem[],
+): readonly SoldItem[] {
   const charged = storedList<SplitLine>(split_lines)
   const chargedFor = ({ id }: SoldItem) => charged.filter((line) => line.order_item_id === id)
-  if (!sold.some((item) => chargedFor(item).length)) return sold
+  if (!sold.some((item) => chargedFor(item).length)) return withNotesPart(sold, settled)
   return sold.map((item) => {
     const lines = chargedFor(item)
     const euros = lines.reduce((sum, { qty, unit_price }) => sum + numberOf(qty) * numberOf(unit_price), 0)
@@ -92,5 +95,14 @@ export function asCharged({ split_lines }: ReceiptRow, sold: readonly SoldItem[]
       vat_rate: lines[0]?.vat_rate ?? item.vat_rate,
       discount_value: 0,
     }
+  })
+}
+
+/** Who pays the rest of a shared bill has the rest of its credit notes. */
+function withNotesPart(sold: readonly SoldItem[], settled: ReceiptRow['settled']): readonly SoldItem[] {
+  const { qty = {} } = settledFrom(storedJson(settled)) ?? {}
+  return sold.map((item) => {
+    const part = isOfNote(item) ? (qty[item.id] ?? item.qty) / item.qty : 1
+    return part === 1 ? item : { ...item, unit_price: r2(item.unit_price * part) }
   })
 }
