@@ -16,6 +16,7 @@ import { setCoupon } from '@zoltpos/pos-services/orders/coupon'
 import { addOrderItem, removeOrderItem, updateOrderItem } from '@zoltpos/pos-services/orders/lines'
 import { leftOfOrder } from '@zoltpos/pos-services/orders/money/due'
 import { addPayment, moneyTaken } from '@zoltpos/pos-services/orders/money/money-taken'
+import { couponOn } from '@zoltpos/pos-services/orders/money/points-and-coupons'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'
 import { updateOrder } from '@zoltpos/pos-services/orders/update'
 import { takeOverTable } from '@zoltpos/pos-services/tables/take-over'
@@ -308,6 +309,28 @@ test('who pays the rest of a shared bill gets back no more of its credit note th
 test('a credit note pays less when a discount follows at the other till', async () => {
   const { found } = await evening([note(25), share(2), discount(8), payAll], { tills: 'aabb' })
   expect(JSON.parse(found)).toMatchObject({ drawer: 2, note: [81] })
+})
+
+test('a till that came from a release without them hears which coupon is on a bill', async () => {
+  const clock = handClock()
+  const office = demoShop()
+  const both = [await open(clock, office, 'Bar'), await open(clock, office, 'Terrace')] as const
+  meet([...both])
+  for (const { till, lan } of both) startLanPeer(till, lan)
+  const coupons = () => both.map(({ till }) => couponOn(till.db, BILL))
+  const hear = () =>
+    vi.waitFor(async () => {
+      await clock.advance(4000)
+      expect(coupons()).toEqual(['TEN', 'TEN'])
+    })
+  await coupon(5)(both[0])
+  await hear()
+  both[1].till.db.write((tx) => tx.prepare('DELETE FROM order_credits').run())
+  // Started again, each tells the other what it has.
+  for (const { till, lan } of both) startLanPeer(till, lan)
+  await order(7)(both[1])
+  await hear()
+  await Promise.all(both.map(({ lan }) => lan.stopServer()))
 })
 
 test('an old word of a payment ends no bill that was taken up again since', async () => {

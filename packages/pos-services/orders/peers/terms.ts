@@ -82,10 +82,9 @@ const TERMS = [
 ] as const
 type Terms = Pick<Order, (typeof TERMS)[number]>
 
-/** What a till doesn't know, as a customer who is new, never wins. */
+/** What a till doesn't know, as a customer who is new, or a coupon, never wins. */
 const wordOf = (terms: Terms, credits: readonly SharedCredit[]) =>
-  JSON.stringify(TERMS.map((field) => terms[field] ?? '')) +
-  JSON.stringify(credits.map(({ id }) => id).sort())
+  [JSON.stringify(TERMS.map((field) => terms[field] ?? '')), ...credits.map(({ id }) => id).sort()].join(' ')
 
 /** Until 1.3: a till of 1.1 tells how much was paid, not by which receipts. */
 export function adoptPaidSums(tx: Tx, orderId: string, peer: PeerOrder): boolean {
