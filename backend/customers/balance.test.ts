@@ -26,7 +26,9 @@ function open({ takes, rate: counted }: Office, rate: number) {
     if (path.endsWith('/loyalty/adjust')) anna.loyalty_points += numberOf(told.delta)
     if (path === '/api/pos/customers' && method === 'POST')
       Object.assign(anna, told, { loyalty_points: takes ? told.loyalty_points : anna.loyalty_points })
-    return accepted(path.includes('?') ? { ok: true, customers: [{ ...anna }] } : { ok: true })
+    const search = new URL(path, 'https://cloud.test').searchParams.get('search') ?? ''
+    const isFound = [anna.full_name, anna.phone, anna.email].some((text) => text?.includes(search))
+    return accepted({ ok: true, customers: isFound ? [{ ...anna }] : [] })
   })
   const shop = openCounter({ cloud })
   const customers = customerChannels(shop.till)

@@ -73,9 +73,14 @@ const pushBalance = (till: CustomerTill, id: string): Promise<CloudAnswer | null
   })
 
 /** Whether the back office lists a customer; the till has them as they are there now. */
-async function isOnCloud(till: CustomerTill, { id, loyalty_card, phone, email, name }: Row) {
-  const pulled = await pullCustomers(till, textOf(loyalty_card || phone || email || name))
-  return pulled.ok && pulled.ids.includes(String(id))
+async function isOnCloud(till: CustomerTill, { id, loyalty_card, phone, name }: Row) {
+  // Somebody may have written down another one there.
+  for (const search of [loyalty_card, phone, name].map(textOf).filter(Boolean)) {
+    const pulled = await pullCustomers(till, search)
+    if (!pulled.ok) return false
+    if (pulled.ids.includes(String(id))) return true
+  }
+  return false
 }
 
 /** Before the back office hears of a sale that had to wait: others may have sold to its customer since. */
