@@ -3,6 +3,7 @@ import { openTestStore } from '@zoltpos/local-db/testing'
 import type { KdsItem } from '@zoltpos/pos-core/kitchen-display'
 import { createKdsService } from '@zoltpos/pos-services/kds/service'
 import { linesOfOrder } from '@zoltpos/pos-services/kitchen/lines'
+import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'
 import { onPaper } from '@zoltpos/receipt/testing'
 import { closedPrinter, type PrinterConfig } from '@zoltpos/till/printer'
 import { testTill } from '@zoltpos/till/testing'
@@ -186,5 +187,19 @@ test.each([true, false])(
     if (!isLate) await order()
     await till.clock.advance(1000)
     expect(list.tickets.map(({ status }) => status)).toEqual(['served', 'new'])
+
+    // Another till goes on with the order.
+    const other = await openRegister({ modules: ['tables', 'kitchen'] })
+    Object.assign(other.till, { cloud: list.cloud('other') })
+    const told = JSON.parse(JSON.stringify(peerOrderSnapshot(till.db, order_id)))
+    await other.orders['db:orders:adopt-peer']({ order_id, table_id: 't4', ...told })
+    const pizza = { order_id, product_id: 'pizza', product_name: 'Pizza', unit_price: 10 }
+    await other.orders['db:order-items:add'](pizza)
+    await other.orders['db:orders:fire-all'](order_id)
+    await other.till.clock.advance(1000)
+    expect(list.tickets.map(({ status, items }) => [status, items.length])).toEqual([
+      ['served', 1],
+      ['new', 2],
+    ])
   },
 )

@@ -1,6 +1,8 @@
+import { randomUUID } from 'node:crypto'
 import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
@@ -12,6 +14,7 @@ import { isCooking, linesOfOrder, listedDish, stationFinder } from './lines'
 export type ReturnedDish = ReturnType<typeof listedDish> & { station: string }
 
 interface Returned {
+  id: string
   /** As the cooks have it; none for an add-on, which belongs to its dish. */
   dish?: SentDish
   /** As the shop's list has it, unless this till had marked it ready there. */
@@ -46,18 +49,36 @@ export function keepReturned(
   const line = lines.find((line) => line.id === id)
   const dish = read.find((dish) => dish.line === id && dish.status !== 'served')
   const returned: Returned = {
+    id: randomUUID(),
     ...(dish && { dish: { ...dish, qty: units < qty ? units : dish.qty, status: 'served' } }),
     ...(line &&
       isCooking(line) && {
         listed: { ...listedDish({ ...line, qty: units }), station: stationFinder(tx, lines)(line) },
       }),
   }
-  insertRow(tx, 'kitchen_returned', { order_id, returned: JSON.stringify(returned) })
+  keep(tx, order_id, returned)
   tx.prepare("DELETE FROM kitchen_returned WHERE at < datetime('now', '-7 days')").run()
 }
+
+const keep = (tx: Tx, order_id: string, returned: Returned) =>
+  insertRow(tx, 'kitchen_returned', { order_id, returned: JSON.stringify(returned) })
 
 export const returnedOf = (db: Db, orderId: string): Returned[] =>
   db
     .prepare<{ returned: string }>('SELECT returned FROM kitchen_returned WHERE order_id = ? ORDER BY rowid')
     .all(orderId)
-    .map(({ returned }) => storedRecord(returned) as Returned)
+    .map(({ returned }) => storedRecord(returned) as unknown as Returned)
+
+/** For the shop's other tills: what they send to the list says the same. Their cooks on paper have heard it from here. */
+export const returnedToTell = (db: Db, orderId: string): Pick<Returned, 'id' | 'listed'>[] =>
+  returnedOf(db, orderId).flatMap(({ id, listed }) => (listed ? { id, listed } : []))
+
+export function learnReturned(tx: Tx, orderId: string, told: unknown) {
+  const known = new Set(returnedOf(tx, orderId).map(({ id }) => id))
+  for (const each of Array.isArray(told) ? told.map(fieldsOf) : []) {
+    const [id, { name, qty, note, station }] = [textOf(each.id), fieldsOf(each.listed)]
+    if (!id || known.has(id) || !textOf(name)) continue
+    const listed = { name: textOf(name), qty: numberOf(qty), note: textOf(note) || undefined }
+    keep(tx, orderId, { id, listed: { ...listed, station: textOf(station) } })
+  }
+}

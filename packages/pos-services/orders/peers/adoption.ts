@@ -6,6 +6,7 @@ import { unitsSettled } from '@zoltpos/pos-core/settled'
 import type { Till } from '@zoltpos/till/till'
 import { heardElsewhere, keepAsSent, type Words } from '../../kitchen/cooks'
 import { scheduleKdsPush } from '../../kitchen/push'
+import { learnReturned } from '../../kitchen/returned'
 import { deletedItemIds, forgetDeletion, purgeOldItemDeletions, tombstoneItem } from '../bill/deletions'
 import { type Order, type OrderLine, orderById } from '../bill/order'
 import { recalcOrderTotal } from '../bill/order-total'
@@ -73,6 +74,7 @@ export function mergePeerOrder(till: Till, peer: PeerOrder) {
       for (const lineId of charged) forgetDeletion(tx, lineId)
       merged = merge(tx, orderId, lines, { deleted, takenOff, charged, settled, unitsKept }, peer, now)
       learnSigned(tx, orderId, peer.signed)
+      learnReturned(tx, orderId, peer.returned)
     }
     purgeOldItemDeletions(tx)
     return merged

@@ -25,6 +25,8 @@ export interface PeerOrder {
   notes?: string | null
   /** What fiscal modules were told of it. */
   signed?: unknown
+  /** Dishes that guests sent back there. Until 1.3: tills of 1.2.1 don't say. */
+  returned?: unknown
   paid_amount?: number | null
   paid_qty?: Record<string, number> | null
   prepaid_total?: number | null

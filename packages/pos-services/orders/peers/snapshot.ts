@@ -2,6 +2,7 @@ import { type GiftHold, orderGiftHolds } from '@zoltpos/cloud-sync/tenders/gift-
 import type { Db } from '@zoltpos/local-db/store'
 import { lineFields } from '@zoltpos/pos-core/line-fields'
 import { r2 } from '@zoltpos/pos-core/money'
+import { returnedToTell } from '../../kitchen/returned'
 import { deletedItemIds } from '../bill/deletions'
 import type { OrderLine } from '../bill/order'
 import { arePaymentsWaiting } from '../money/money-taken'
@@ -40,6 +41,7 @@ interface OrderSnapshot {
   gift_holds: GiftHold[]
   points_told?: PointsTold
   signed?: SignedShares
+  returned?: ReturnType<typeof returnedToTell>
 }
 
 export function peerOrderSnapshot(db: Db, orderId: string): OrderSnapshot | null {
@@ -74,9 +76,11 @@ export function peerOrderSnapshot(db: Db, orderId: string): OrderSnapshot | null
     }))
   const signed = signedShares(db, orderId)
   const told = pointsTold(db, orderId)
+  const returned = returnedToTell(db, orderId)
   return {
     ...amounts,
     ...(signed && { signed }),
+    ...(returned.length > 0 && { returned }),
     items,
     paid_amount: r2(amounts.paid_amount),
     paid_qty: addQty(localPaidQty(db, orderId), storedPeerQty(peer_paid_qty)),
