@@ -95,6 +95,16 @@ test('an owner who changes his mind twice within a minute stops no guest who ord
   written(await pay('o1', 8))
 })
 
+test('of lists that follow at once, the last one that was replaced counts', async () => {
+  const { publish, order, fiscal } = openPricedShop()
+  await publish(priceOf(900))
+  for (const cents of [1000, 1100, 1200]) {
+    await publish(priceOf(cents))
+    const id = order(`before ${cents}`, [{ unit_price: cents / 100 - 1 }])
+    expect(fiscal['integrity:check'](id).issues).toEqual([])
+  }
+})
+
 test('after one signed list, no other is accepted than one signed with the same key', async () => {
   const { publish, kinds, row, run, fiscal } = openPricedShop()
   await publish(priceOf(1000))

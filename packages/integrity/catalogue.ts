@@ -121,7 +121,7 @@ export function recheckCatalog(till: { db: Store }) {
   loadVerifiedCatalog(till)
 }
 
-const lastPrevious = perTill(() => ({ replacedAt: '', list: null as Catalogue | null }))
+const lastPrevious = perTill(() => ({ replacedAt: '', checked: null as Checked | null }))
 
 /** The list that the present one has replaced, as long as it counts beside it: the till hears of new prices later. */
 export function previousCatalog({ db, clock }: { db: Store; clock: Clock }): Catalogue | null {
@@ -131,11 +131,11 @@ export function previousCatalog({ db, clock }: { db: Store; clock: Clock }): Cat
   if (!replacedAt || ageMs(readStamp(replacedAt) ?? 0, clock.now()) >= GRACE_MS) return null
   const memory = lastPrevious({ db })
   if (memory.replacedAt !== replacedAt) {
-    const { state, catalog } = checkStored(readSlot(db, 'previous'), trustedKeys(db), false, null)
-    const counts = state === 'valid' || (state === 'unsigned' && !loadVerifiedCatalog({ db }).signed)
-    Object.assign(memory, { replacedAt, list: counts ? catalog : null })
+    const checked = checkStored(readSlot(db, 'previous'), trustedKeys(db), false, null)
+    Object.assign(memory, { replacedAt, checked })
   }
-  return memory.list
+  const { state, catalog } = memory.checked!
+  return state === 'valid' || (state === 'unsigned' && !loadVerifiedCatalog({ db }).signed) ? catalog : null
 }
 
 type CatalogRefresh = 'updated' | 'unchanged' | 'rejected' | 'offline'
@@ -169,13 +169,14 @@ export async function refreshIntegrityCatalog(
   await letOthers()
   const present: Catalogue | null = refusalOf(db, payload, signature) ? null : storedRecord(payload)
   await letOthers()
+  const replaced = loadVerifiedCatalog(till)
+  const now = isoStamp(clock.now())
   const store = (tx: Tx) => {
     const refusal = refusalOf(tx, payload, signature)
     if (refusal) {
       appendToLog(tx, clock.now(), refusal, signature ? { details: { key_id: signature.key_id } } : {})
       return 'rejected'
     }
-    const now = isoStamp(clock.now())
     tx.prepare(
       `INSERT OR REPLACE INTO integrity_catalog (slot, payload, sig, key_id, digest, signed, fetched_at, replaced_at)
        SELECT 'previous', payload, sig, key_id, digest, signed, fetched_at, ?
@@ -198,8 +199,9 @@ export async function refreshIntegrityCatalog(
   }
   // What a power cut takes is fetched again.
   const answered = db.write(store, { waitForDisk: false })
+  // Or the next line would read all of both lists.
+  if (answered === 'updated') Object.assign(lastPrevious(till), { replacedAt: now, checked: replaced })
   await letOthers()
-  // Or the next sale would read all of it.
   if (present) loadVerifiedCatalog(till, { text: payload, catalog: present })
   return answered
 }
