@@ -1,4 +1,5 @@
 import { unreachable } from '@zoltpos/cloud-sync/line/testing'
+import { keepOpenPrices } from '@zoltpos/integrity/until-1.3/open-bills'
 import { startLanPeer } from '@zoltpos/lan/peers/poll'
 import { meet, shopTill } from '@zoltpos/lan/testing'
 import type { LineFields } from '@zoltpos/pos-core/line-fields'
@@ -132,6 +133,22 @@ test('a price set at the till counts until a list comes that was asked for after
   await publish(LIST)
   expect(codesOf(shop, order('o2', [{ unit_price: 11 }]))).toEqual(['price_mismatch'])
   expect(codesOf(shop, 'o1')).toEqual([])
+})
+
+test('a table that ordered before the till was updated pays what it ordered, whatever the owner does then', async () => {
+  const shop = await openShop()
+  for (const [way, line] of Object.entries(WAYS)) shop.order(way, [{ ...line }])
+  shop.order('cheat', [{ unit_price: 1 }])
+  // As 1.2.1 has left them.
+  shop.run(
+    "UPDATE order_items SET ordered_as = json_set(json_remove(ordered_as, '$.honest'), '$.at', ?)",
+    shop.till.clock.now(),
+  )
+  keepOpenPrices(shop.till)
+  await EDITS['all gone']!(shop)
+  await shop.till.clock.advance(3 * HOUR)
+  const stopped = [...Object.keys(WAYS), 'cheat'].filter((way) => codesOf(shop, way).length)
+  expect(stopped).toEqual(['cheat'])
 })
 
 test('what one till of the shop has judged, the other one takes payment for', async () => {

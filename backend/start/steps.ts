@@ -19,6 +19,7 @@ import { VOUCHERS } from '@zoltpos/cloud-sync/tenders/vouchers'
 import { autoClaimPosProfile } from '@zoltpos/fdm/device/profile-claim'
 import { fdmTerminalTick } from '@zoltpos/fdm/reports/terminal-days'
 import { beSceActive } from '@zoltpos/fiscal-engine/devices'
+import { keepOpenPrices } from '@zoltpos/integrity/until-1.3/open-bills'
 import { startBridgeLoop } from '@zoltpos/lan/bridge/push'
 import { bridgeRoutes } from '@zoltpos/lan/bridge/routes'
 import { startPeerSyncLoop } from '@zoltpos/lan/peers/cloud-events'
@@ -108,6 +109,7 @@ export const steps: Step[] = [
     run(till) {
       settleEarlierReceipts(till)
       till.db.write(bringOver)
+      keepOpenPrices(till)
     },
   },
   { name: 'who sells', run: (till) => till.db.write((tx) => noteCompany(tx, till.clock.now())) },
