@@ -421,6 +421,22 @@ test('whoever has his money back keeps nobody from joining another table', async
   expect(await join()).toMatchObject({ ok: true, mode: 'merged' })
 })
 
+test('a dish that went back to whoever had brought bottles, too, is owed whole', async () => {
+  const { order, pay, refund, due, row } = open()
+  const empties = { product_name: 'Empties', unit_price: -20, vat_rate: 0, bottles: 'returned' }
+  order('o1', [{ unit_price: 25 }, { ...empties, product_id: null }])
+  const share = { split_mode: 'equal', split_people: 2, split_paid_slices: 1 }
+  const halves = [
+    { order_item_id: 'o1-1', qty: 1, unit_price: 12.5 },
+    { order_item_id: 'o1-2', qty: 1, unit_price: -10 },
+  ]
+  written(await pay('o1', 2.5, { ...share, split_lines: halves }))
+  expect(written(await refund([['o1-1', 1]])).total).toBe(-12.5)
+  expect(due()).toBe(15)
+  written(await pay('o1', 15))
+  expect(row('SELECT status, paid_amount FROM orders')).toEqual({ status: 'closed', paid_amount: 5 })
+})
+
 test('a share that went back is paid by its guest again, not by the last one', async () => {
   const { order, pay, refund, orders, receipts } = open()
   order('o1', [{ qty: 2 }])

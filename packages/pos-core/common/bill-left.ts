@@ -34,13 +34,14 @@ export function leftOf(
   const nets = open.map(lineNet)
   const isBegun = paid > 0 || hasSold(settled)
 
-  const rest = Math.max(0, r2(total - paid))
+  const net = r2(gross - lineDiscount - orderDiscount - promotion - paid)
+  const rest = Math.max(0, Math.min(net, r2(total - paid)))
   // As long as goods are open, their guest pays the odd cents.
   const mayLack = nets.every((net) => r2(net) === 0) ? oddCents(settled) : 0
   const due = isBegun && !isPayable(rest - mayLack) ? 0 : rest
 
   // A promotion lowers the goods, not the money for the bottles beside them.
-  const owed = owedForBottles(open, r2(gross - lineDiscount - orderDiscount - promotion - paid))
+  const owed = owedForBottles(open, net)
 
   const goods = nets.reduce((sum, net) => sum + Math.max(0, net), 0)
   const takenOff = r2(orderDiscount + promotion + prepaid - sumOfAmounts(settled.promos ?? {}))

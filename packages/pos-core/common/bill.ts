@@ -70,8 +70,9 @@ export function computeBill(lines: readonly PricedLine[], order?: OrderAmounts |
   const promo = Math.min(Math.max(0, numberOf(promotion)), Math.max(0, afterOrder))
   const afterPromo = afterOrder - promo
   const prepaidAvailable = Math.max(0, numberOf(order?.prepaid_total))
-  const total = Math.max(0, r2(afterPromo - prepaidAvailable))
-  const paid = Math.max(0, r2(numberOf(order?.paid_amount)))
+  const prepaid = Math.min(prepaidAvailable, Math.max(0, afterPromo))
+  // Below zero where guests brought bottles, paid the rest and got a dish back: it is on the bill again, and to be paid whole.
+  const paid = r2(numberOf(order?.paid_amount))
 
   return {
     gross: r2(gross),
@@ -81,10 +82,10 @@ export function computeBill(lines: readonly PricedLine[], order?: OrderAmounts |
     lineDiscount: r2(gross - afterLine),
     orderDiscount: r2(orderDiscount),
     promo: r2(promo),
-    prepaid: r2(Math.min(prepaidAvailable, Math.max(0, afterPromo))),
-    total,
+    prepaid: r2(prepaid),
+    total: Math.max(0, r2(afterPromo - prepaid)),
     paid,
-    due: Math.max(0, r2(total - paid)),
+    due: Math.max(0, r2(afterPromo - prepaid - paid)),
   }
 }
 

@@ -1,4 +1,4 @@
-import { computeBill } from '@zoltpos/pos-core/bill'
+import { computeBill, lineNet } from '@zoltpos/pos-core/bill'
 import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { r2, roundToCashStep } from '@zoltpos/pos-core/money'
 import { type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
@@ -29,11 +29,13 @@ export function look({ call, till, rounding }: Evening, id: string) {
     { loyaltyCustomer: Boolean(order.customer_id) },
   ).total
   const bill = billOfLines(order.items, meta, promo, rounding)
+  const notes = order.items.filter(isCreditNote)
+  const goods = order.items.filter((line) => !isCreditNote(line))
   return {
     order,
     bill,
-    /** What it would come to if somebody paid for all of it now. */
-    cost: computeBill(order.items, meta, promo).total,
+    /** What it would come to if somebody paid for all of it now. A credit note may have paid what had gone back in cash. */
+    cost: r2(computeBill(goods, meta, promo).total + notes.reduce((sum, note) => sum + lineNet(note), 0)),
     meta,
     waiting: parsePrepaidLines(order.prepaid_lines),
   }

@@ -27,8 +27,8 @@ export function trimCreditNotes(tx: Tx, orderId: string, now: number, sale: Sale
   const notes = creditNotesOn(tx, orderId)
   const bill = billShown(tx, orderId, now, sale)
   const lines = bill.lines.filter((line) => !isCreditNote(line))
-  const { total } = computeBill(lines, orderById(tx, orderId), bill.promotions.total)
-  const { due } = leftOfBill(tx, { ...bill, lines, total }, sale)
+  const withoutNotes = computeBill(lines, orderById(tx, orderId), bill.promotions.total)
+  const { due } = leftOfBill(tx, { ...bill, ...withoutNotes, lines }, sale)
   let spare = r2(notes.reduce((sum, note) => sum - lineNet(note), 0) - due)
   if (!(spare > 0)) return
   for (const note of notes) {
