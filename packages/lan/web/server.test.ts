@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { connect, type Socket } from 'node:net'
+import { connect } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
 import { shopTill } from '../testing'
 import { directedBroadcast, isSelfHost, listLanCandidates } from './addresses'
@@ -25,9 +25,8 @@ test('one phone with half-open connections keeps nobody out, and nobody sends wh
   const sockets = Array.from({ length: 60 }, () =>
     connect({ port, host: '127.0.0.1', localAddress: '127.0.0.9' }),
   )
-  const closed = (socket: Socket) => new Promise<void>((done) => socket.once('close', () => done()))
   for (const socket of sockets) socket.on('error', () => {}).write('GET /book HTTP/1.1\r\n')
-  await Promise.all(sockets.slice(40).map(closed))
+  await Promise.all(sockets.map((socket) => once(socket, 'connect')))
   expect((await fetch(`${url}/api/services`)).status).toBe(200)
   for (const socket of sockets) socket.destroy()
 
@@ -97,6 +96,26 @@ test('forty phones behind one router that have ordered keep the next waiter wait
   expect((await fetch(`${url}/api/services`)).status).toBe(200)
   expect(phones.filter(({ closed }) => closed)).toHaveLength(1)
   for (const phone of phones) phone.destroy()
+})
+
+test('ten phones behind one router that open the menu at the same moment are all answered', async () => {
+  const { url, lan } = await shopTill()
+  onTestFinished(() => lan.stopServer())
+  const port = Number(new URL(url).port)
+  // A browser takes six connections.
+  const sockets = Array.from({ length: 60 }, () =>
+    connect({ port, host: '127.0.0.1', localAddress: '127.0.0.9' }),
+  )
+  for (const socket of sockets) socket.on('error', () => {}).write('GET /api/services HTTP/1.1\r\n')
+  await Promise.all(sockets.map((socket) => once(socket, 'connect')))
+  // Answered after all of them have come in.
+  expect((await fetch(`${url}/api/services`)).status).toBe(200)
+  const answers = sockets.map(async (socket) => {
+    socket.write('Host: till\r\n\r\n')
+    return String((await once(socket, 'data', { signal: AbortSignal.timeout(5000) }))[0]).slice(9, 12)
+  })
+  expect(new Set(await Promise.all(answers))).toEqual(new Set(['200']))
+  for (const socket of sockets) socket.destroy()
 })
 
 test('a receipt can be fetched for an hour', async () => {

@@ -134,11 +134,14 @@ interface Connection {
   requests: number
   /** What had come in when its last request was answered; null before there was one. */
   read: number | null
+  /** Nothing is read of it yet. */
+  waits: boolean
 }
 
 /**
  * Behind one address there may be a single phone, or a router with all waiters of the terrace. Phones keep connections that
- * they don't use: the oldest of those makes room for a new one. In a full house, whoever has the most makes room.
+ * they don't use: the oldest of those makes room for a new one, which waits until there is one. In a full house, whoever has
+ * the most makes room.
  */
 function limitConnections(server: Server) {
   const open = new Map<string, Set<Connection>>()
@@ -149,34 +152,51 @@ function limitConnections(server: Server) {
     own.delete(connection)
     connection.socket.destroy()
   }
+  const admit = (own: Set<Connection>) => {
+    const waiting = [...own].filter(({ waits }) => waits)
+    const next = waiting[0]
+    if (!next) return
+    if (own.size - waiting.length >= MOST_OF_ONE) {
+      const idle = idleOf(own)
+      if (!idle) return
+      end(idle, own)
+    }
+    next.waits = false
+    next.socket.resume()
+  }
   server.on('connection', (socket) => {
     const from = socket.remoteAddress ?? ''
     const own = open.get(from) ?? new Set()
     const all = [...open.values()]
-    if (own.size >= MOST_OF_ONE) {
-      const idle = idleOf(own)
-      if (!idle) return void socket.destroy()
-      end(idle, own)
-    } else if (all.reduce((sum, { size }) => sum + size, 0) >= MOST_CONNECTIONS) {
+    if (all.reduce((sum, { size }) => sum + size, 0) >= MOST_CONNECTIONS) {
       const most = all.reduce((most, each) => (each.size > most.size ? each : most))
       end(idleOf(most) ?? [...most][0]!, most)
     }
-    const connection: Connection = { socket, requests: 0, read: null }
+    const connection: Connection = { socket, requests: 0, read: null, waits: own.size >= MOST_OF_ONE }
     known.set(socket, connection)
     open.set(from, own.add(connection))
+    if (connection.waits) {
+      socket.pause()
+      admit(own)
+    }
     socket.on('close', () => {
       own.delete(connection)
+      admit(own)
       if (own.size === 0 && open.get(from) === own) open.delete(from)
     })
   })
   server.on('request', ({ socket }, response) => {
     const connection = known.get(socket)
-    if (!connection) return
+    const own = open.get(socket.remoteAddress ?? '')
+    if (!connection || !own) return
+    // Its phone would send the next order on a connection that is about to be given up.
+    if ([...own].some(({ waits }) => waits)) response.setHeader('Connection', 'close')
     connection.requests++
     if (connection.requests > MOST_UNANSWERED) socket.destroy()
     response.on('close', () => {
       connection.requests--
       connection.read = socket.bytesRead
+      admit(own)
     })
   })
 }
