@@ -11,6 +11,7 @@ test.each<[string, string | null, string, number, string | null]>([
   ['is a piece that is called so', rungUpAs({}, { weighed: false }), 'Rice (1.000 kg)', 1, null],
   ['is half a pizza', '{"id":"pizza"}', 'Pizza', 0.5, null],
   ['comes from 1.2.1', '{"id":"ham","unit":"hg"}', 'Ham (8.000 hg)', 8, 'hg'],
+  ['comes from 1.2.1, and half of it goes back', '{"id":"ham","unit":"hg"}', 'Ham (8.000 hg)', 4, 'hg'],
   ['comes from 1.2.1, with a price label', '{"id":"ham","unit":"hg"}', 'Ham', 1, null],
   ['was ordered by phone', '{"id":"ham","unit":"hg"}', 'Ham', 2.5, 'hg'],
   ['comes from 1.2.0', null, 'Ham (0.350 kg)', 0.35, 'kg'],

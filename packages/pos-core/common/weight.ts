@@ -35,9 +35,11 @@ export function weighedIn(
   { qty, product_name, ordered_as }: Counted,
   article: Partial<OrderedAs> = saidOf(ordered_as),
 ): WeightUnit | null {
-  // Phones and tills of 1.2 don't say it. The name does, until a part of the line is paid or comes back.
+  // Phones and tills of 1.2 don't say it, their lines' names do. "Rice (0.500 kg)" may be what an article is called that
+  // isn't sold by weight: unless that is known, the weight must be the line's own.
   const [, weight, named] = WEIGHT.exec(product_name) ?? []
-  const { weighed = !Number.isInteger(qty) || Number(weight) === qty } = article
+  const isNamed = named !== undefined && (named === article.unit || Number(weight) === qty)
+  const { weighed = isNamed || !Number.isInteger(qty) } = article
   const unit = article.id || article.unit ? article.unit : named
   return weighed && isUnit(unit) ? unit : null
 }
