@@ -29,6 +29,18 @@ test('a line that is sent again, because its answer got lost, is one line', asyn
   expect(orders['db:order-items:list'](id).map(({ qty }) => qty)).toEqual([1])
 })
 
+test('whoever rings an article up says how it was weighed, and nothing else of it', async () => {
+  const { add, id, row, run } = openOrder()
+  run("UPDATE products SET sold_by_weight = 1, weight_unit = 'hg' WHERE id = 'pizza'")
+  const said = { unit: 'hg', weighed: true, station: 'none', untaxed: true, vat: { here: 0, takeaway: 0 } }
+  await add({ ...pizza, order_id: id, qty: 4, ordered_as: JSON.stringify(said) })
+  const { ordered_as } = row<{ ordered_as: string }>('SELECT ordered_as FROM order_items')!
+  expect(JSON.parse(ordered_as)).toMatchObject({
+    ...{ id: 'pizza', unit: 'hg', weighed: true, station: 'kitchen', vat: { here: 12, takeaway: 6 } },
+  })
+  expect(ordered_as).not.toContain('untaxed')
+})
+
 test('a barcode is neither a quantity nor a price, whoever sends it', async () => {
   const { orders, add, id, row } = openOrder()
   const refused = { ok: false, reason: 'impossible_amount' }

@@ -49,9 +49,11 @@ export function asOrdered(db: Db, line: LineFields): string | null {
   return article && JSON.stringify(article)
 }
 
+/** Whoever rings an article up says how, and nothing else of it. */
 function listed(db: Db, line: LineFields): OrderedAs | null {
   const article = asListed(db, line)
-  return article && { ...article, ...saidOf(line.ordered_as) }
+  const { unit = article?.unit, weighed, weight } = saidOf(line.ordered_as)
+  return article && { ...article, unit, weighed, weight }
 }
 
 /** A gift card's number as a line that sells it may carry it; null for anything else. */
