@@ -7,6 +7,7 @@ import { reportedVersion, type Updates } from './updates'
 
 export const updateConfig = (updates: Updates) => {
   const { settings, channel } = updates
+  const staged = stagedUpdate(updates)
   return {
     autoEnabled: settings.get('update.auto_enabled') !== '0',
     applyMode: applyMode(updates),
@@ -17,10 +18,11 @@ export const updateConfig = (updates: Updates) => {
     currentVersion: reportedVersion(updates),
     lastCheck: settings.get('update.last_check'),
     lastKnownVersion: settings.get('update.last_known_version'),
-    stagedVersion: stagedUpdate(updates)?.version ?? null,
+    stagedVersion: staged?.version ?? null,
     /** Whether what is ready, or has failed, goes on without anybody. */
     goesOn:
-      modeNow(updates) !== 'manual' && !wasAbandoned(updates, settings.text('update.last_known_version')),
+      modeNow(updates) !== 'manual' &&
+      (staged !== null || !wasAbandoned(updates, settings.text('update.last_known_version'))),
   }
 }
 

@@ -115,7 +115,7 @@ export function takePeerInstaller(updates: Updates, offer: PeerInstallerOffer): 
   }
   const known = stagedUpdate(updates)
   const newer = isNews(updates, version) && (!known || isNewer(version, known.version))
-  if (updates.installing || !newer || wasAbandoned(updates, version)) return refuse()
+  if (updates.installing || !newer || wasAbandoned(updates, version, sha256)) return refuse()
   if (known) clearStaged(updates)
   markStaged(updates, { version, file, size, sha256, signed })
   news.tell({ phase: 'ready', version, percent: 100, received: size, total: size })

@@ -139,9 +139,13 @@ const MOST_FAILURES = 3
 
 const ABANDONED_MS = 24 * 3_600_000
 
-/** Each attempt covers the screen, and some end the till: a version that never arrives gets three of them a day. */
-export function wasAbandoned({ settings, clock }: Updates, version: string): boolean {
+/**
+ * Each attempt covers the screen, and some end the till: a version that never arrives gets three of them a day. Repaired under
+ * the same number it is another installer.
+ */
+export function wasAbandoned({ settings, clock }: Updates, version: string, sha256?: string | null): boolean {
   const last = fieldsOf(settings.json('update.last_abandoned'))
+  if (sha256 && last.sha256 && sha256 !== last.sha256) return false
   return last.version === version && ageMs(Number(last.at), clock.now()) < ABANDONED_MS
 }
 
@@ -157,7 +161,10 @@ export function recordInstallFailure(updates: Updates, version: string) {
   log.warn(
     `[update] installeur ${version} : ${count} échecs de lancement, artefact abandonné (retéléchargé au prochain check)`,
   )
+  const staged = stagedUpdate(updates)
+  // Of a web installer another file is published.
+  const sha256 = staged?.kind === 'nsis' ? staged.sha256 : ''
   clearStaged(updates)
   settings.set('update.install_failures', '')
-  settings.set('update.last_abandoned', { version, at: clock.now() })
+  settings.set('update.last_abandoned', { version, sha256, at: clock.now() })
 }

@@ -174,6 +174,21 @@ test('an installer that the system never starts rests for a day after the third 
   expect(updates.settings.get('update.just_installed')).toBe('2.1.0')
 })
 
+test('an installer that was given up is taken once it is repaired under the same number', async () => {
+  const file = Buffer.from('MZ broken')
+  const { updates, clock, machine, settings } = await offered('win32', { file })
+  machine.startFails = 'spawn EACCES'
+  for (const _ of [1, 2, 3]) await until(clock, updateTick(updates))
+  await clock.advance(60 * MINUTE)
+  await until(clock, updateTick(updates))
+  expect(stagedUpdate(updates)).toBeNull()
+  file.write('MZ mended')
+  machine.startFails = ''
+  await clock.advance(60 * MINUTE)
+  await until(clock, updateTick(updates))
+  expect(settings.get('update.just_installed')).toBe('2.1.0')
+})
+
 test('who wants an update while somebody is served gets it when the till is free, whatever the mode', async () => {
   const { updates, clock, did, settings, db, openOrder } = await offered('win32')
   settings.set('update.auto_enabled', false)

@@ -1,6 +1,6 @@
 import { ageMs } from '@zoltpos/pos-core/age'
 import type { UpdateProgress } from '@zoltpos/pos-core/events'
-import { oneOf } from '@zoltpos/pos-core/fields'
+import { fieldsOf, oneOf } from '@zoltpos/pos-core/fields'
 import { startLoop } from '@zoltpos/runtime/loop'
 import { checkForUpdate } from './check'
 import { type InstallAnswer, install } from './install'
@@ -11,6 +11,7 @@ import {
   criticalIsDue,
   shouldApply,
 } from './policy'
+import { announcedSha256 } from './release'
 import { isServing, posIsIdle } from './sales'
 import { type PeerInstallerOffer, stage, takePeerInstaller } from './stage'
 import { recordInstallFailure, stagedUpdate, wasAbandoned } from './staged'
@@ -72,7 +73,8 @@ export async function updateTick(updates: Updates): Promise<void> {
   updates.checkedAt = clock.now()
   const found = await checkForUpdate(updates)
   if (!found?.update_available || !found.recommended_file) return
-  if (wasAbandoned(updates, found.latest?.version ?? '') || !(await stage(updates, found))) return
+  const sha256 = announcedSha256(fieldsOf(found.recommended_file))
+  if (wasAbandoned(updates, found.latest?.version ?? '', sha256) || !(await stage(updates, found))) return
   const ready = stagedUpdate(updates)
   if (ready && shouldApplyNow(updates)) await install(updates, ready.version)
 }

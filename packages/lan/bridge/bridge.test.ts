@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { accepted } from '@zoltpos/cloud-sync/line/testing'
+import { clearStaged } from '@zoltpos/updates/staged'
 import { newUpdateServer, updatesOn } from '@zoltpos/updates/testing'
 import { stagedUpdateVersion } from '@zoltpos/updates/updater'
 import type { UpdateOptions } from '@zoltpos/updates/updates'
@@ -33,6 +34,17 @@ test('a till without internet gets the newest version from one that has it, chec
   await helpPeers(bridge.till)
   await vi.waitFor(() => expect(stagedUpdateVersion(old.till.updates)).toBe('2.2.0'))
   expect(await pushToPeers(bridge.till)).toEqual({ data: 0, app: 0, total: 2 })
+
+  // Windows couldn't start it, until it was repaired under the same number.
+  const { updates } = old.till
+  const { settings, clock } = updates
+  const sha256 = settings.get('update.staged_sha256')
+  clearStaged(updates)
+  settings.set('update.last_abandoned', { version: '2.2.0', sha256, at: clock.now() })
+  expect(await pushToPeers(bridge.till)).toMatchObject({ app: 0 })
+  file.fill(1)
+  await helpPeers(bridge.till)
+  await vi.waitFor(() => expect(stagedUpdateVersion(updates)).toBe('2.2.0'))
 
   // Signed by a till of the shop, but not by who makes the releases.
   const offer = {

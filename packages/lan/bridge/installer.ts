@@ -33,7 +33,9 @@ export async function ensureInstaller(till: BridgeTill): Promise<Installer | nul
   const { latest, installer } = memory
   if (!latest?.file) return null
   const { version, file } = latest
-  if (installer?.version === version && existsSync(installer.path)) {
+  // Its file may have been repaired since.
+  const isSame = installer?.version === version && installer.sha256 === (file.sha256 ?? installer.sha256)
+  if (isSame && existsSync(installer.path)) {
     if ((await fileSha256(installer.path)) === installer.sha256) return installer
   }
   const { updates } = till

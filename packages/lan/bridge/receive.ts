@@ -37,7 +37,7 @@ export function takeUpdateOffer(till: BridgeTill, body: Fields, client: string):
   if (!checkRelease(offer, publishedReleaseSignature(body), updates.keys).ok) {
     return unwanted('release_signature_invalid')
   }
-  if (wasAbandoned(updates, version)) return unwanted('given_up')
+  if (wasAbandoned(updates, version, offer.sha256)) return unwanted('given_up')
   const staged = stagedUpdateVersion(updates)
   if (staged && !isNewer(version, staged)) return unwanted('already_staged')
   const memory = bridgeMemory(till)
