@@ -200,6 +200,10 @@ const CHEATS: Record<string, (shop: Shop) => unknown> = {
       "UPDATE order_items SET unit_price = 5, ordered_as = (SELECT ordered_as FROM order_items WHERE id = 'cheap-1')",
     )
   },
+  'a menu that passes for edited': ({ run, order }) => {
+    run("UPDATE settings SET value = '{}' WHERE key = 'sync.combos_cloud'")
+    order('o2', [{ product_id: null, combo_id: 'lunch', unit_price: 1 }])
+  },
   'a forged list': ({ run, order }) => {
     run("UPDATE integrity_catalog SET payload = replace(payload, '1000', '100')")
     order('o2', [{ unit_price: 1 }])

@@ -2,6 +2,7 @@ import { readSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import { textOf } from '@zoltpos/pos-core/fields'
+import { toCents } from './document'
 import type { PricedLine } from './validate-sale'
 import { integrityValue, setIntegrityValue } from './values'
 
@@ -11,18 +12,20 @@ import { integrityValue, setIntegrityValue } from './values'
 /** What till and back office last agreed on, by menu: a list that begins with its name and its price. */
 export const AGREED_MENUS = 'sync.combos_cloud'
 
-export const isPending = (db: Db, { product_id, combo_id }: PricedLine) =>
-  acceptedEdits(db).includes((product_id ?? combo_id)!) ||
-  (product_id ? isArticleWaiting(db, product_id) : isMenuWaiting(db, combo_id!))
+export const isPending = (db: Db, line: PricedLine) =>
+  acceptedEdits(db).includes((line.product_id ?? line.combo_id)!) ||
+  (line.product_id ? isArticleWaiting(db, line.product_id) : isMenuWaiting(db, line))
 
 const isArticleWaiting = (db: Db, id: string) =>
   db.prepare('SELECT 1 FROM catalog_outbox WHERE entity_key = ?').get(`product:${id}`) !== undefined
 
-function isMenuWaiting(db: Db, id: string): boolean {
+/** At its own price only: what was agreed is a setting, which any screen may write. */
+function isMenuWaiting(db: Db, { combo_id, unit_price }: PricedLine): boolean {
   const agreed = storedRecord(readSetting(db, AGREED_MENUS))
-  const [, price] = storedList(textOf(agreed?.[id]))
-  const menu = db.prepare<{ price: number }>('SELECT price FROM combos WHERE id = ?').get(id)
-  return Boolean(agreed && menu) && menu!.price !== price
+  const [, price] = storedList(textOf(agreed?.[combo_id!]))
+  const menu = db.prepare<{ price: number }>('SELECT price FROM combos WHERE id = ?').get(combo_id)
+  if (!agreed || !menu || menu.price === price) return false
+  return toCents(menu.price) === Math.abs(toCents(unit_price))
 }
 
 export const acceptedEdits = (db: Db) => storedList<string>(integrityValue(db, 'accepted_edits'))
