@@ -24,9 +24,11 @@ export const LAST_MINUTE = '23:59'
  * it changes at night, guests are still served at midnight.
  */
 export function autoDueAt(day: string, { time }: Pick<AutoZConfig, 'time'>, hour: number): number {
-  if (time === LAST_MINUTE || !/^\d{2}:\d{2}$/.test(time))
-    return readStamp(localDayBounds(day, hour).until)! - MINUTE
+  const dayEnds = readStamp(localDayBounds(day, hour).until)!
+  if (time === LAST_MINUTE || !/^\d{2}:\d{2}$/.test(time)) return dayEnds - MINUTE
   const [hours = 0, minutes = 0] = time.split(':').map(Number)
+  // The day changes with this Z, also in the nights when the clocks change.
+  if (hours + minutes / 60 === hour) return dayEnds
   const [year = 0, month = 1, date = 1] = day.split('-').map(Number)
   const wall = (days: number, atHour: number, atMinute: number) =>
     new Date(year, month - 1, date + days, atHour, atMinute).getTime()

@@ -4,7 +4,7 @@ import { localDayBounds, utcStamp } from '@zoltpos/pos-core/time'
 import { testTill } from '@zoltpos/till/testing'
 import { expect, onTestFinished, test } from 'vitest'
 import { autoDueAt } from './auto-day'
-import { businessDay, dayBoundaryHour } from './business-day'
+import { addDays, businessDay, dayBoundaryHour } from './business-day'
 
 test.each([
   [{}, 0],
@@ -59,5 +59,9 @@ test('in the nights when clocks change, till and fiscal module begin the day at 
       const { from, until } = localDayBounds(day, 5)
       expect([businessDay(at, 5), from <= utcStamp(at) && utcStamp(at) < until]).toEqual([day, true])
     }
+    // An Italian night's Z ends the day that the lists end.
+    const evening = businessDay(night, 3)
+    const dueAt = autoDueAt(evening, { time: '03:00' }, 3)
+    expect([businessDay(dueAt - 1, 3), businessDay(dueAt, 3)]).toEqual([evening, addDays(evening, 1)])
   }
 })

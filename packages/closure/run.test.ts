@@ -193,6 +193,9 @@ test('a float that is counted in takes the place of one that has waited, and of 
   // Monday's sales, which no Z has closed, are in the drawer with their float.
   sell('b', at(11, 4))
   expect(drawer(at(12))).toMatchObject({ opening: 210, expected_drawer: 235 })
+  // One of the Saturday before, when nothing was sold, isn't.
+  move('saturday', 'opening', 100, at(9, 2))
+  expect(drawer(at(12))).toMatchObject({ opening: 210, expected_drawer: 235 })
   db.write((tx) => tx.prepare("DELETE FROM receipts WHERE id = 'b'").run())
   await runZ(till, manual, acts)
   expect(db.prepare('SELECT 1 FROM cash_movements WHERE closed_z_id IS NULL').get()).toBeUndefined()

@@ -126,16 +126,21 @@ interface Movement {
 
 const isFloat = ({ type, training }: Movement) => type === 'opening' && !training
 
-/** Whoever counts a float in the morning counts what lay there from the days before, if nothing was sold since. */
+/**
+ * Whoever counts a float in the morning counts what lay there from the days before, if nothing was sold since. Days that still
+ * wait for their Z keep their own.
+ */
 function recountedOf(
   movements: readonly Movement[],
   firstSaleAt: string | undefined,
   hour: number,
 ): Movement[] {
-  const last = movements.findLast(isFloat)
+  const dayOf = ({ at }: Movement) => localDayBounds(businessDay(readStamp(at)!, hour), hour).from
+  const last = movements.findLast(
+    (movement) => isFloat(movement) && !(firstSaleAt && firstSaleAt < dayOf(movement)),
+  )
   if (!last) return []
-  const { from } = localDayBounds(businessDay(readStamp(last.at)!, hour), hour)
-  if (firstSaleAt && firstSaleAt < from) return []
+  const from = dayOf(last)
   return movements.slice(movements.findIndex(isFloat)).filter(({ at }) => at < from)
 }
 
