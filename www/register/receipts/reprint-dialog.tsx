@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { localIsoDate } from '../../format/time'
 import { api } from '../../shell/api'
@@ -27,6 +27,10 @@ export default function ReprintDialog({ withDate, onClose }: ReprintProps) {
   const [printing, setPrinting] = useState(false)
   const [fault, setFault] = useState<Outcome | null>(null)
   const wanted = readReceiptNumber(number)
+  // After midnight the guest's ticket is often still that of the evening.
+  useEffect(() => {
+    if (withDate) void report(api.invoke('closure:today').then(setDate))
+  }, [withDate])
 
   async function print() {
     if (!wanted || printing) return
