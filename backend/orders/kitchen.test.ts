@@ -402,10 +402,16 @@ describe('of a dish that the kitchen has', () => {
       return papers.splice(0).map(({ text }) => withoutHeading(text))
     }
     const first = await order()
-    shop.till.printer = { ...printer, printAt: async () => ({ ok: false, reason: 'paper_end' }) }
+    const withoutPaper = { ok: false, reason: 'paper_end' } as const
+    shop.till.printer = { ...printer, printAt: async () => withoutPaper }
     const [second, third] = [await order(), await order()]
+    // The rest of this one comes out with the next roll.
+    shop.till.printer = { ...printer, printAt: async () => ({ ...withoutPaper, begun: true }) }
+    const half = await order()
     shop.till.printer = printer
     await read()
+    await shop.orders['db:order-items:remove'](half)
+    expect(await read()).toEqual([expect.stringMatching(/ANNULATION.*1 x Pizza$/)])
     await shop.orders['db:order-items:remove'](second)
     expect(await read()).toEqual([])
     await shop.orders['db:order-items:update'](third, { notes: 'hot' })

@@ -19,8 +19,8 @@ test.each([
   ['one that never answers', { silent: true }, { ok: true, unconfirmed: true }, 1],
   ['without paper', { paper: 'out' }, { ok: false, reason: 'paper_end' }, 0],
   ['open', { coverOpen: true }, { ok: false, reason: 'cover_open' }, 0],
-  ['running out of paper', { linesLeft: 1 }, { ok: false, reason: 'paper_end' }, 0],
-  ['whose line breaks', { breaksAfter: 40 }, { ok: false, reason: 'offline' }, 0],
+  ['running out of paper', { linesLeft: 1 }, { ok: false, reason: 'paper_end', begun: true }, 0],
+  ['whose line breaks', { breaksAfter: 40 }, { ok: false, reason: 'offline', begun: true }, 0],
 ] as const)('a printer %s', async (_name, condition, answer, printed) => {
   for (const dedicated of [false, true]) {
     const { device, printer, watch, network } = await connectPrinter({ condition, dedicated })
@@ -117,7 +117,7 @@ test('a line that broke comes back by itself, and nobody is told of a short brea
 
 test('after a ticket that broke off, the next one begins on a line of its own', async () => {
   const { device, printer } = await connectPrinter({ condition: { breaksAfter: 34 } })
-  expect(await printer.printReceipt(ticket)).toEqual({ ok: false, reason: 'offline' })
+  expect(await printer.printReceipt(ticket)).toEqual({ ok: false, reason: 'offline', begun: true })
   device.change({ breaksAfter: null })
   expect(await printer.printReceipt(ticket)).toEqual({ ok: true })
   expect(textOn(device)[0]!.slice(0, 2)).toEqual(['', 'Pizzeria Mezzaluna'])

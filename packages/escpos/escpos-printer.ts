@@ -22,7 +22,7 @@ export const escposPrinter: PrinterFamily<EscPosConfig> = (config, tools) => {
         return { ok: true, unconfirmed: true }
       }
       const result = await network.sendTicket(address, bytes)
-      if (!result.ok) return { ok: false, reason: result.reason }
+      if (!result.ok) return result
       if (result.nearEnd) log.warn('[printer] rouleau presque terminé')
       return result.printed === 'unconfirmed' ? { ok: true, unconfirmed: true } : { ok: true }
     } catch (error) {

@@ -4,8 +4,11 @@ import type { TicketLine } from './ticket-line'
 export type PrintAnswer =
   /** `unconfirmed`: it was sent to a printer that never says whether it printed. */
   | { ok: true; message?: string; unconfirmed?: true }
-  /** `answered`: the printer says so itself. It is there, whatever it lacks. */
-  | { ok: false; reason: string; message?: string; answered?: true }
+  /**
+   * `answered`: the printer says so itself. It is there, whatever it lacks. `begun`: a part may be on paper, and the rest
+   * comes out as soon as the printer can go on.
+   */
+  | { ok: false; reason: string; message?: string; answered?: true; begun?: true }
 export type StationTarget = 'kitchen' | 'bar' | 'receipt'
 
 export interface PrinterDoor {

@@ -109,9 +109,11 @@ export async function startPrinter(): Promise<PrinterStandIn> {
   function print(bytes: Buffer) {
     held = Buffer.concat([held, bytes])
     while (held.length > 0 && !isStopped()) {
-      const end = held.indexOf(0x0a) + 1 || held.length
-      paper.print(held.subarray(0, end))
-      held = held.subarray(end)
+      const line = held.indexOf(0x0a) + 1
+      paper.print(held.subarray(0, line || held.length))
+      held = held.subarray(line || held.length)
+      // A question needs no paper.
+      if (!line) continue
       const { linesLeft } = printer.condition
       if (linesLeft !== null) printer.condition.linesLeft = linesLeft - 1
       if (linesLeft === 1) printer.change({ paper: 'out', linesLeft: null })

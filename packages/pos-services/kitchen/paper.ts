@@ -40,8 +40,8 @@ export function printOrTell(
     (answer) => {
       if (answer.ok) return true
       missed(answer.reason)
-      // Of a line that broke a part may be on paper.
-      return answer.reason !== 'paper_end' && answer.reason !== 'cover_open'
+      // Of a line that broke a part may be on paper, and what has begun goes on with the next roll.
+      return answer.begun || (answer.reason !== 'paper_end' && answer.reason !== 'cover_open')
     },
     (error) => {
       missed(messageOf(error))
