@@ -21,7 +21,9 @@ const ticket = (id: string, names: string[], table: string) => ({
   cashier: null,
 })
 
-async function openDisplay(tickets: ReturnType<typeof ticket>[]) {
+type Ticket = Omit<ReturnType<typeof ticket>, 'note'> & { note: string | null }
+
+async function openDisplay(tickets: Ticket[]) {
   const now = Date.now()
   const state = () => ({
     tickets,
@@ -110,7 +112,7 @@ test.each(['new', 'preparing'])(
   async (status) => {
     const party = Array.from({ length: 25 }, (_, at) => `Dish ${at + 1}`)
     const tickets = [
-      { ...ticket('1', party, 'Party'), status },
+      { ...ticket('1', party, 'Party'), status, note: 'ALLERGY' },
       ticket('2', ['Pizza'], '5'),
       ticket('3', ['Pasta'], '6'),
     ]
@@ -128,7 +130,10 @@ test.each(['new', 'preparing'])(
         })
     await page.getByText('Dish 1', { exact: true }).waitFor()
     expect([await isSeen('5'), await isSeen('6'), await isSeen('Dish 25')]).toEqual([true, true, false])
-    expect(await isSeen(status === 'new' ? 'Start' : 'Ready')).toBe(true)
+    expect([await isSeen('ALLERGY'), await isSeen(status === 'new' ? 'Start' : 'Ready')]).toEqual([
+      true,
+      true,
+    ])
     const from = await middleOf(page.getByText('Dish 5', { exact: true }))
     for (let swipe = 0; swipe < 6; swipe++) {
       await hand.press(1, from)

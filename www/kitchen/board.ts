@@ -4,11 +4,9 @@ import { playAlertBeep } from '../shell/alert-beep'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { kdsTicketLabel } from './ticket-text'
+import { isRead, UNDO_MS } from './undo'
 
 const OFFLINE_AFTER_MS = 12_000
-const UNDO_MS = 8_000
-/** Whoever taps sooner means what another cook's tap has just replaced. */
-const UNDO_READ_MS = 600
 const HIGHLIGHT_MS = 6_000
 const MESSAGE_MS = 5_000
 const CALM_TICK_MS = 15_000
@@ -185,7 +183,7 @@ export const moveTicket = (ticket: KdsTicket, status: TicketStatus) =>
 
 export async function undoMove() {
   const { undo } = board()
-  if (!undo || Date.now() - undo.since < UNDO_READ_MS) return
+  if (!undo || !isRead(undo)) return
   set({ undo: null })
   const { ticketId, before, status, label } = undo
   const answer = await api.invoke('kds:set-status', ticketId, before, { status }).catch(() => null)

@@ -79,8 +79,12 @@ export function KdsTicketCard(props: { ticket: KdsTicket }) {
               </span>
             </span>
           ))}
-          {ticket.note && <TicketNote>{ticket.note}</TicketNote>}
         </span>
+        {ticket.note && (
+          <span className="px-4 pb-3">
+            <TicketNote>{ticket.note}</TicketNote>
+          </span>
+        )}
       </button>
       {failed && <p className="px-4 pb-2 font-medium text-destructive-ink">{t('kds.print_failed')}</p>}
       <div className="flex gap-2 p-3 pt-0">

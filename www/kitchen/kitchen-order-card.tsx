@@ -15,8 +15,8 @@ import { ageLevel, shortRef } from './ticket-text'
 
 const CARD = {
   normal: 'bg-card-solid',
-  warning: 'bg-warning-soft border-warning',
-  urgent: 'bg-destructive-soft border-destructive',
+  warning: 'bg-warning-soft border-warning [--behind:var(--color-warning-soft)]',
+  urgent: 'bg-destructive-soft border-destructive [--behind:var(--color-destructive-soft)]',
 }
 
 /** One more dish or note would push the buttons below away from the finger. */
@@ -37,7 +37,12 @@ export function KitchenOrderCard({ entry }: { entry: KitchenOrder }) {
   for (const line of items) courses.set(line.course ?? 1, [...(courses.get(line.course ?? 1) ?? []), line])
   const groups = [...courses].sort(([a], [b]) => a - b)
   return (
-    <article className={mergeClassNames('flex flex-col rounded-2xl border-2 p-3 shadow-sm', CARD[level])}>
+    <article
+      className={mergeClassNames(
+        'flex max-h-[100cqh] flex-col rounded-2xl border-2 p-3 shadow-sm',
+        CARD[level],
+      )}
+    >
       <div className="flex items-start justify-between gap-2 px-1">
         <h2 className="line-clamp-2 min-w-0 break-words text-2xl font-bold leading-tight">
           {orderLabel(order)}
@@ -60,7 +65,7 @@ export function KitchenOrderCard({ entry }: { entry: KitchenOrder }) {
       >
         {order.type === 'takeaway' && <Badge variant="info">{t('kitchen.takeaway_badge')}</Badge>}
       </TicketRefs>
-      <Places>
+      <Places className="goes-on min-h-0 overflow-y-auto">
         {groups.map(([course, lines]) => (
           <section key={course}>
             {suiteUiOn && groups.length > 1 && (
@@ -77,7 +82,7 @@ export function KitchenOrderCard({ entry }: { entry: KitchenOrder }) {
       {order.notes && <TicketNote>{order.notes}</TicketNote>}
       <Button
         variant="success"
-        className="mt-3 h-14 text-lg"
+        className="mt-3 h-14 shrink-0 text-lg"
         onClick={() => void orderReady({ order, items })}
       >
         <Check className="size-5" />

@@ -46,6 +46,17 @@ async function fire(...products: string[]) {
   return id
 }
 
+async function takeBack() {
+  const undo = useKitchenStore.getState().undo!
+  const after = async (ms: number) => {
+    useKitchenStore.setState({ undo: { ...undo, since: Date.now() - ms } })
+    await undoReady()
+    return useKitchenStore.getState().undo
+  }
+  // Whoever taps at once means another ticket.
+  expect([await after(0), await after(600)]).toEqual([expect.anything(), null])
+}
+
 test('the dishes are there while the list of staff still waits for the back office', async () => {
   shell.answers['db:staff:list'] = () => new Promise(() => {})
   void fire('pizza')
@@ -65,7 +76,7 @@ test('an order is ready once kitchen and bar are, and taking it back cooks nothi
   await orderReady(useKitchenStore.getState().own[0]!)
   expect(orderStatus()).toBe('ready')
   expect(useKitchenStore.getState().undo?.label).toBe('4')
-  await undoReady()
+  await takeBack()
   expect([own(), orderStatus()]).toEqual([[['beer preparing']], 'in-progress'])
 })
 
@@ -200,6 +211,6 @@ test('what was paid at the counter still has to be cooked, and leaves the page o
   expect(own()).toEqual([['pizza sent']])
   await orderReady(useKitchenStore.getState().own[0]!)
   expect([own(), shop.row('SELECT status FROM orders WHERE id = ?', id)?.status]).toEqual([[], 'closed'])
-  await undoReady()
+  await takeBack()
   expect(own()).toEqual([['pizza preparing']])
 })

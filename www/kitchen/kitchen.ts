@@ -8,9 +8,9 @@ import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { uiError } from '../state/dialogs'
 import { orderOfRef, sourceBadge } from './ticket-text'
+import { isRead, UNDO_MS } from './undo'
 
 const CASHIERS_MS = 5 * 60_000
-const UNDO_MS = 8_000
 
 /** An order of this till with what its station still has to make. */
 export interface KitchenOrder {
@@ -33,6 +33,7 @@ interface Undo {
   label: string
   lines: Pick<KitchenLine, 'id' | 'status'>[]
   orderStatus: ListedOrder['status']
+  since: number
 }
 
 interface Kitchen {
@@ -228,7 +229,7 @@ async function finish(orderId: string, lines: KitchenLine[], label: string) {
   for (const { id } of marked.failed) console.error('[kitchen] prêt échoué', id)
   if (marked.done.length) {
     const done = marked.done.map(({ id, status }) => ({ id, status }))
-    offerUndo({ orderId, label, lines: done, orderStatus })
+    offerUndo({ orderId, label, lines: done, orderStatus, since: Date.now() })
   }
   reportFailures(marked)
   await loadKitchen()
@@ -256,7 +257,7 @@ export async function orderReady({ order, items }: Pick<KitchenOrder, 'order' | 
 
 export async function undoReady() {
   const { undo } = kitchen()
-  if (!undo) return
+  if (!undo || !isRead(undo)) return
   set({ undo: null })
   // A line that becomes "sent" again would be printed again.
   const before = (status: KitchenLine['status']) => (status === 'sent' ? 'preparing' : status)

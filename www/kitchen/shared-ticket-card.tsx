@@ -22,7 +22,7 @@ export function SharedKitchenTicketCard(props: { ticket: SharedTicket }) {
   const status = ticket.status ?? 'new'
   const next = nextSharedStatus(ticket.status)
   return (
-    <article className="flex flex-col rounded-2xl border-2 border-dashed border-input bg-card-solid p-3">
+    <article className="flex max-h-[100cqh] flex-col rounded-2xl border-2 border-dashed border-input bg-card-solid p-3">
       <div className="flex items-start justify-between gap-2 px-1">
         <h2 className="line-clamp-2 min-w-0 break-words text-2xl font-bold leading-tight">
           {sharedLabel(ticket)}
@@ -38,7 +38,7 @@ export function SharedKitchenTicketCard(props: { ticket: SharedTicket }) {
           `T-${shortRef(orderOfRef(local_ref)) || '—'}`,
         ]}
       />
-      <ul className="flex flex-col gap-1 px-1 py-2 text-xl leading-snug break-words">
+      <ul className="flex goes-on min-h-0 flex-col gap-1 overflow-y-auto px-1 py-2 text-xl leading-snug break-words">
         {(ticket.items ?? []).map((item, at) => {
           const note = item.note || (item as { notes?: string }).notes
           return (
@@ -51,7 +51,7 @@ export function SharedKitchenTicketCard(props: { ticket: SharedTicket }) {
         })}
       </ul>
       {ticket.note && <TicketNote>{ticket.note}</TicketNote>}
-      <div className="mt-auto flex gap-2">
+      <div className="mt-auto flex gap-2 pt-3">
         <Button key={next} className="h-14 flex-1 text-lg" onClick={() => void moveShared(ticket, next)}>
           {t(ACTION[next as keyof typeof ACTION])}
         </Button>
