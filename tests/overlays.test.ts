@@ -49,7 +49,10 @@ test('a fiscal message stays until somebody has read it, and is shown once', asy
 test('money that has to go back waits for a resting hand, and for its own button', async () => {
   const { page, emit } = screen
   const text = page.getByText('€42.50 has to go back to the guests')
-  const hand = await page.evaluate(() => Number(setInterval(() => dispatchEvent(new Event('pointerup')), 50)))
+  // Somebody types an allergy, which a dialog would cut off.
+  const hand = await page.evaluate(() =>
+    Number(setInterval(() => dispatchEvent(new KeyboardEvent('keydown', { key: 'a' })), 100)),
+  )
   await page.waitForTimeout(100)
   emit('peer:events', { events: [], states: [], moneyLeft: 42.5, moneyLeftAt: '4' })
   await page.waitForTimeout(500)

@@ -1,10 +1,10 @@
 import { useEffect, useReducer, useRef } from 'react'
 
-/** So long after the last touch nobody is about to tap something. */
+/** So long after the last touch or key nobody is about to tap or type something. */
 export const REST_MS = 800
 
 let touched = Number.NEGATIVE_INFINITY
-for (const name of ['pointerdown', 'pointerup', 'touchstart', 'touchend'])
+for (const name of ['pointerdown', 'pointerup', 'touchstart', 'touchend', 'keydown'])
   globalThis.window?.addEventListener(
     name,
     () => {
