@@ -106,6 +106,14 @@ test('in a shop the second tap of a double tap means what lay there at the first
   expect(await ordered(sale)).toEqual(['1 Chinotto', '1 Aranciata'])
 })
 
+test('a double tap on "Continue" leaves no question of the first set-up out', async () => {
+  await till.call('db:settings:set', 'onboarding_completed', '0')
+  onTestFinished(async () => void (await till.call('db:settings:set', 'onboarding_completed', '1')))
+  const { page, hand } = await touchTill('/pos')
+  await hand.tap(page.getByRole('button', { name: 'Continue' }), { times: 2, everyMs: 300 })
+  await page.getByText('Step 2 of 4').waitFor()
+})
+
 test('what comes while a hand works takes no place that it taps, and what has ended keeps its own', async () => {
   const { page, hand } = await touchTill('/pos')
   await page.getByRole('button', { name: 'Caffetteria' }).tap()

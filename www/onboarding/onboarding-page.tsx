@@ -58,12 +58,18 @@ export default function OnboardingPage() {
           {t('common.back')}
         </Button>
         {number < STEPS.length ? (
-          <Button size="lg" className="min-w-40" disabled={busy} onClick={() => setup.go(1)}>
+          <Button key={step} size="lg" className="min-w-40" disabled={busy} onClick={() => setup.go(1)}>
             {t('common.continue')}
             <ArrowRight className="size-5" aria-hidden />
           </Button>
         ) : (
-          <Button size="lg" className="min-w-40" disabled={busy} onClick={() => void setup.finish()}>
+          <Button
+            key={step}
+            size="lg"
+            className="min-w-40"
+            disabled={busy}
+            onClick={() => void setup.finish()}
+          >
             <Sparkles className="size-5" aria-hidden />
             {t(busy ? 'onboarding.configuring' : 'onboarding.start_app')}
           </Button>

@@ -48,10 +48,11 @@ export function FormDialog({ title, form, onClose, onSave, deletion, children }:
       footer={
         asking ? (
           <>
-            <Button variant="outline" size="lg" disabled={busy} onClick={() => setAsking(false)}>
+            <Button key="keep" variant="outline" size="lg" disabled={busy} onClick={() => setAsking(false)}>
               {t('common.cancel')}
             </Button>
             <Button
+              key="delete"
               variant="destructive"
               size="lg"
               disabled={busy}

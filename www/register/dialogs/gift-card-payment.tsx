@@ -154,7 +154,7 @@ export default function GiftCardPayment(props: GiftCardPaymentProps) {
             {t('common.cancel')}
           </Button>
           {card ? (
-            <Button type="submit" size="lg" variant="success" disabled={busy}>
+            <Button key="redeem" type="submit" size="lg" variant="success" disabled={busy}>
               {t('pos.gift_card_redeem_btn')} {formatMoney(applied)}
             </Button>
           ) : (

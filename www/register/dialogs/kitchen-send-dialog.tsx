@@ -157,7 +157,7 @@ function Progress({ progress, busy, onResend }: ProgressProps) {
               </span>
             </span>
             {isSent ? (
-              <Button variant="ghost" disabled={busy} onClick={() => onResend(course)}>
+              <Button key="resend" variant="ghost" disabled={busy} onClick={() => onResend(course)}>
                 {t('pos.kitchen_send.resend')}
               </Button>
             ) : (
