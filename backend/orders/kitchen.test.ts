@@ -10,6 +10,7 @@ import { resumeUnread } from '@zoltpos/pos-services/kitchen/unread'
 import { noFiscalDevices } from '@zoltpos/till/fiscal'
 import { testTill } from '@zoltpos/till/testing'
 import { describe, expect, test, vi } from 'vitest'
+import { tableChannels } from '../tables/channels'
 import { openPrinters, openShop } from './testing'
 
 type Shop = ReturnType<typeof openShop>
@@ -352,6 +353,15 @@ describe('of a dish that the kitchen has', () => {
     expect(await heading('hot')).toMatch(/^Table 4 - Cem - \d\d:/)
     shop.run("UPDATE orders SET table_id = 't5'")
     expect(await heading('cold')).toMatch(/^Table 5 - Cem \(Table 4\) - \d\d:/)
+  })
+
+  test('a dish that has joined another table is found by the name on its own ticket', async () => {
+    const { shop, pizza } = await sent()
+    shop.orders['db:orders:create']({ table_id: 't5' })
+    await tableChannels(shop.till)['tables:merge'](['t4'], 't5')
+    await shop.orders['db:order-items:remove'](pizza)
+    await shop.till.clock.advance(900)
+    expect(papers.splice(0)[0]!.text[3]).toMatch(/^Table 5 \(Table 4\) - \d\d:/)
   })
 
   test('what was sent back is not cancelled, and another one is made', async () => {

@@ -1,4 +1,4 @@
-import type { Tx } from '@zoltpos/local-db/store'
+import type { Db, Tx } from '@zoltpos/local-db/store'
 import { localStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 import { comandaLabels } from './labels'
@@ -39,11 +39,27 @@ function nameNow({ db, clock }: Pick<Till, 'db' | 'clock'>, orderId: string): Na
  */
 export function comandaHeader(till: Pick<Till, 'db' | 'clock'>, orderId: string): string {
   const { who, sent } = nameNow(till, orderId)
-  const first = till.db.prepare<Name>('SELECT who, sent FROM kitchen_named WHERE order_id = ?').get(orderId)
+  const first = firstName(till.db, orderId)
   const names = who.split(JOINT)
   const before = first?.who.split(JOINT).filter((name) => name && !names.includes(name)) ?? []
   const name = [who, before.length && `(${before.join(JOINT)})`].filter(Boolean).join(' ')
   return [name, first?.who === '' ? first.sent : sent].filter(Boolean).join(JOINT)
+}
+
+const firstName = (db: Db, orderId: string) =>
+  db.prepare<Name>('SELECT who, sent FROM kitchen_named WHERE order_id = ?').get(orderId)
+
+/** Of dishes that join another order, the cooks have the paper with the name of their own. */
+export function joinNames(tx: Tx, fromId: string, intoId: string) {
+  const [from, into] = [firstName(tx, fromId), firstName(tx, intoId)]
+  // One that is found by its time has no other name.
+  if (!from?.who || into?.who === '') return
+  const who = [...new Set([into, from].flatMap((name) => name?.who.split(JOINT) ?? []))].join(JOINT)
+  tx.prepare('INSERT OR REPLACE INTO kitchen_named (order_id, who, sent) VALUES (?, ?, ?)').run(
+    intoId,
+    who,
+    (into ?? from).sent,
+  )
 }
 
 /** Before a ticket of the order is printed. */

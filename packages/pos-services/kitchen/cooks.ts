@@ -5,6 +5,7 @@ import type { Stop } from '@zoltpos/runtime/clock'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import type { OrderLine } from '../orders/bill/order'
+import { joinNames } from './comanda'
 import type { Dish } from './difference'
 import { type Read, sentDishes } from './dishes'
 import { hasPaper, inWords, notePaper, print } from './print'
@@ -47,6 +48,7 @@ export function joinForCooks(till: Till, tx: Tx, fromId: string, intoId: string)
   const note = jointNote(orders.map(({ note }) => note))
   keep(tx, intoId, { note, dishes: orders.flatMap(({ dishes }) => dishes) })
   forget(tx, fromId)
+  joinNames(tx, fromId, intoId)
   tellAfter(till, intoId)
 }
 
