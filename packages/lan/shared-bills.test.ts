@@ -301,6 +301,19 @@ test('of gift cards that were entered at two tills, that of the till that takes 
   expect(JSON.parse(found)).toMatchObject({ drawer: 29, note: [80], bills: ['order-1 closed 29'] })
 })
 
+test('beside a till of 1.2.1, the first receipt debits all of a credit note, as that one believes', async () => {
+  const office = demoShop()
+  office.giftCards = [{ code: NOTE, kind: 'credit', balance: 100, held: {}, debits: {} }]
+  const bar = await open(handClock(), office, 'Bar')
+  const { till, lan } = bar
+  await note(10)(bar)
+  till.peers.claim = async () => ({ ok: true, copies: [peerOrderSnapshot(till.db, BILL)!], end() {} })
+  expect(await share(2)(bar)).toMatchObject({ receipt_number: 1 })
+  await flushOutbound(till, true)
+  expect(Object.values(office.giftCards[0]!.debits)).toEqual([10])
+  await lan.stopServer()
+})
+
 test('who pays the rest of a shared bill gets back no more of its credit note than he had', async () => {
   const { found } = await evening([note(10), share(2), payAll, refund], { tills: 'a' })
   expect(JSON.parse(found)).toMatchObject({ drawer: 0, note: [100] })

@@ -14,6 +14,8 @@ export interface CheckedSale {
   revision?: number
   /** How many shares of it other tills had taken then. */
   sharesElsewhere?: number
+  /** Credit notes pay all with their first receipt. Until 1.3: tills of 1.2.1 know of no parts. */
+  hasWholeNotes?: boolean
   /** What the fiscal devices get. */
   request: SaleRequest & ReturnType<typeof legacyTotalsFromLines> & { total: number }
 }

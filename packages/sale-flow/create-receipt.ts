@@ -9,6 +9,7 @@ import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { creditNotesOn, trimCreditNotes } from '@zoltpos/pos-services/orders/money/credit-notes'
 import { sharesElsewhere } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import { claimOrder } from '@zoltpos/pos-services/orders/peers/claim'
+import { sharesNoNotes } from '@zoltpos/pos-services/orders/peers/paid-there'
 import { fdmCatchUpWork } from '@zoltpos/pos-services/timeclock/work-events'
 import { inTurn } from '@zoltpos/runtime/memory'
 import { type FiscalAnswer, fdmFailure } from '@zoltpos/till/fiscal'
@@ -86,7 +87,7 @@ async function signAndWrite(till: Till, checked: CheckedSale, verdict: GateVerdi
   if (!claim.ok) return claim
   try {
     // The claim has brought the notes that other tills took into the bill.
-    const sale = withNotesTrimmed(till, checked)
+    const sale = { ...withNotesTrimmed(till, checked), hasWholeNotes: sharesNoNotes(claim.copies) }
     const asked = askedSale(till.db, sale, verdict)
     const others = otherSales(till, asked)
     // Meanwhile the bill may have changed here or there, or got the receipt of a sale whose answer came late.

@@ -238,7 +238,7 @@ function noteSplitProgress(tx: Tx, { order_id, request }: CheckedSale) {
 /** Holds of gift cards are debited with the receipt; a training sale gives them back. */
 function settleGiftHolds(
   tx: Tx,
-  { order_id, request }: CheckedSale,
+  { order_id, request, hasWholeNotes }: CheckedSale,
   training: boolean,
   receipt: Parameters<typeof takeNotes>[3],
 ) {
@@ -250,7 +250,7 @@ function settleGiftHolds(
     queueGiftHoldReleases(tx, holdIdsOf(holds))
     return { holds: holds.length, notes: [], debits: new Map<string, string>() }
   }
-  const notes = takeNotes(tx, order_id, onOrder, receipt)
+  const notes = hasWholeNotes ? onOrder : takeNotes(tx, order_id, onOrder, receipt)
   const debits = new Map([...queueGiftHoldCommits(tx, paid), ...queueCreditNoteCommits(tx, notes)])
   return { holds: holds.length, notes, debits }
 }

@@ -25,6 +25,10 @@ export function waitingBeside(db: Db, orderId: string, copies: readonly object[]
   return r2(waitingThere(copies) - (arePaymentsWaiting(db, orderId) ? reserved : 0))
 }
 
+/** One of them is a till that debits a credit note only as a whole: it doesn't tell either what is reserved. */
+export const sharesNoNotes = (copies: readonly object[]): boolean =>
+  copies.some((copy) => fieldsOf(copy).reserved === undefined)
+
 /** The same, for whoever is about to ask a guest for money. */
 export const paidThere = (till: Till, orderId: string): Promise<number> =>
   inTurnOfOrders(till, [orderId], async () => {
