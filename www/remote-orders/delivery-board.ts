@@ -124,8 +124,8 @@ export function actionsOf(order: DeliveryOrder, injected: boolean, outcome?: Out
   if (status === 'canceled' || status === 'rejected') return 'hide'
   if (status === 'accepted' && !asap) return handled_here && tabletless ? 'confirm' : null
   if (!stands(order) || !handled_here) return null
-  // There is nothing to ring up any more.
-  if (outcome === 'sold') return 'report'
+  // There is nothing to ring up any more. A courier waits also for what is on another receipt.
+  if (outcome === 'sold' || (outcome === 'moved' && waitsForReadyStage(order))) return 'report'
   if (outcome === 'cancelled' || outcome === 'moved') return 'hide'
   return injected ? 'collect' : 'resume'
 }

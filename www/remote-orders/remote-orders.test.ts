@@ -185,6 +185,8 @@ test.each([
   [{ status: 'confirmed', asap: true }, false, null],
   [{ status: 'confirmed', asap: true, handled_here: true }, true, 'report', 'sold'],
   [{ status: 'confirmed', asap: true, handled_here: true }, true, 'hide', 'cancelled'],
+  [{ status: 'confirmed', asap: true, handled_here: true }, true, 'hide', 'moved'],
+  [{ status: 'confirmed', asap: true, handled_here: true, platform: 'deliveroo' }, true, 'report', 'moved'],
 ] as const)('a delivery %o (in the kitchen: %s) offers %s', (order, injected, action, outcome?: Outcome) => {
   expect(actionsOf(order as never, injected, outcome)).toBe(action)
 })
