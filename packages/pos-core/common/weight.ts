@@ -47,6 +47,12 @@ export function weighedIn(
 /** One piece, however heavy: it can be weighed again or removed, not counted. */
 export const isWeighed = (line: Counted): boolean => weighedIn(line) !== null
 
+/** What is chosen of a line after a tap that counts. Nobody taps two hundred times for two hundred grams. */
+export const chosenOf = (
+  line: Counted,
+  { left, chosen, asked }: Record<'left' | 'chosen' | 'asked', number>,
+) => (isWeighed(line) ? (asked > chosen ? left : 0) : asked)
+
 /** As paper counts a part of a line: of weighed goods it is one piece, with its own weight behind the name. */
 export function asPieces(line: Counted): Pick<LineFields, 'qty' | 'product_name'> {
   const { qty, product_name } = line

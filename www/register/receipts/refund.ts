@@ -1,7 +1,7 @@
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2 } from '@zoltpos/pos-core/money'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
-import { isWeighed } from '@zoltpos/pos-core/weight'
+import { chosenOf } from '@zoltpos/pos-core/weight'
 import { createStore } from 'zustand'
 import { type Answer, api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
@@ -157,10 +157,9 @@ export const createRefund = (onDone: (text: string) => void) =>
       take(lineId, qty) {
         const { sale, chosen } = get()
         const line = sale?.items.find(({ id }) => id === lineId)
-        // Nobody taps two hundred times for two hundred grams.
-        const inGrams = line && Number.isInteger(line.qty) && isWeighed(line)
-        const isMore = qty > (chosen[lineId] ?? 0)
-        set({ chosen: { ...chosen, [lineId]: inGrams ? (isMore ? leftOf(sale!, line) : 0) : qty } })
+        if (!line) return
+        const tap = { left: leftOf(sale!, line), chosen: chosen[lineId] ?? 0, asked: qty }
+        set({ chosen: { ...chosen, [lineId]: chosenOf(line, tap) } })
         void compute()
       },
       issue,

@@ -11,7 +11,7 @@ import { useAuthStore } from '../../state/auth'
 import { useConfigStore } from '../../state/config'
 import { useDialogStore } from '../../state/dialogs'
 import { useSupervisorStore } from '../../state/supervisor'
-import { addProduct } from '../cart/adding'
+import { addProduct, addWeightedProduct } from '../cart/adding'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { rowId } from '../cart/stored-line'
@@ -209,6 +209,17 @@ test.each(['in one go', 'in equal parts'])(
     expect([taxes(), status()]).toEqual([['7.33 at 21 %', ...rest], 'closed'])
   },
 )
+
+test('a weighed fish is one piece: one tap chooses all of it', async () => {
+  await table(['pizza', 10])
+  addWeightedProduct({ ...shop.product('beer'), weight_unit: 'g', price: 0.048 }, 350)
+  const { now, shares } = await split()
+  now().choose('items')
+  now().take(idOf('beer'), 1)
+  expect(shares().next.amount).toBe(16.8)
+  now().take(idOf('beer'), 349)
+  expect(shares().next.amount).toBe(0)
+})
 
 test('what is ordered after one guest has paid is the others’ alone', async () => {
   await table(['pizza', 10])

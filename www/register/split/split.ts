@@ -3,6 +3,7 @@ import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { sumChange, sumPayments } from '@zoltpos/pos-core/payments'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
+import { chosenOf } from '@zoltpos/pos-core/weight'
 import { createStore } from 'zustand'
 import { formatMoney } from '../../format/money'
 import type { PendingCardAuth } from '../../payment/card-auths'
@@ -175,10 +176,12 @@ export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
 
       choose: (mode) => set({ mode }),
       setPeople: (people) => set({ people: Math.max(2, people) }),
-      take: (lineId, qty) =>
-        set(({ chosen: { [lineId]: _, ...others } }) => ({
-          chosen: qty > 0 ? { ...others, [lineId]: qty } : others,
-        })),
+      take(lineId, asked) {
+        const row = currentShares(get()).rows.find(({ line }) => line.id === lineId)
+        const qty = row ? chosenOf(row.line, { ...row, asked }) : 0
+        const { [lineId]: _, ...others } = get().chosen
+        set({ chosen: qty > 0 ? { ...others, [lineId]: qty } : others })
+      },
       async proceed() {
         await once(async () => {
           await persistAllNewItems()
