@@ -97,7 +97,7 @@ test('where a supervisor has to agree, the till itself asks for his leave, once 
   const giveUp = (id: string, given_up_by: string) =>
     orders['db:orders:update'](id, { status: 'closed', give_up_rest: true, given_up_by })
   const needed = { ok: false, reason: 'supervisor_needed' }
-  for (const id of ['o1', 'o2', 'o3']) order(id)
+  for (const id of ['o1', 'o2', 'o3', 'o4', 'o5']) order(id)
   await agree('reprint')
   expect(await giveUp('o1', 'ada')).toEqual(needed)
   await agree('ticket_cancel')
@@ -106,6 +106,9 @@ test('where a supervisor has to agree, the till itself asks for his leave, once 
     needed,
     { ok: true },
   ])
+  // At two windows at the same time.
+  await Promise.all([agree('ticket_cancel'), agree('ticket_cancel')])
+  expect([await giveUp('o4', 'ada'), await giveUp('o5', 'ada')]).toEqual([{ ok: true }, { ok: true }])
 
   const { id: receiptId } = written(await pay('o3', 10))
   const correct = (media: string) =>

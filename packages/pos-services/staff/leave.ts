@@ -9,10 +9,14 @@ type LeaveTill = Pick<Till, 'db' | 'settings' | 'clock'>
 /** As long as it takes to print or to sign what comes before. */
 const LEAVE_MS = 5 * 60_000
 
-const given = perTill(() => new Map<string, number>())
+const given = perTill(() => new Map<string, number[]>())
 
-/** A supervisor has just typed his PIN for this. */
-export const giveLeave = (till: LeaveTill, right: string) => void given(till).set(right, till.clock.now())
+const leavesFor = (till: LeaveTill, right: string) =>
+  (given(till).get(right) ?? []).filter((at) => ageMs(at, till.clock.now()) < LEAVE_MS)
+
+/** A supervisor has just typed his PIN for this, perhaps at two windows. */
+export const giveLeave = (till: LeaveTill, right: string) =>
+  void given(till).set(right, [...leavesFor(till, right), till.clock.now()])
 
 /** Whether a cashier may do what the shop protects; a supervisor's leave is for one time. Without any, nobody could agree. */
 export function mayDo(till: LeaveTill, right: ShopRight, staffId: string | null | undefined): boolean {
@@ -33,7 +37,7 @@ export function hasLeave(
     .all()
     .filter(isSupervisorStaff)
   if (supervisors.length === 0 || supervisors.some(({ id }) => id === staffId)) return true
-  const at = given(till).get(right)
-  given(till).delete(right)
-  return at !== undefined && ageMs(at, till.clock.now()) < LEAVE_MS
+  const [leave, ...others] = leavesFor(till, right)
+  given(till).set(right, others)
+  return leave !== undefined
 }
