@@ -18,7 +18,8 @@ const HOUR = 3_600_000
 const ARTICLES = `
   INSERT INTO products (id, category_id, name, price, price_list2, vat_rate, barcode, sold_by_weight, price_includes_vat) VALUES
     ('ham', 'food', 'Ham', 24.9, NULL, 12, '77', 1, 1), ('quiche', 'food', 'Quiche', 6.5, 6, 12, '1234', 0, 1),
-    ('net', 'food', 'Wine', 8.2645, NULL, 21, NULL, 0, 0), ('new', 'food', 'Soup', 5, NULL, 12, NULL, 0, 1);
+    ('net', 'food', 'Wine', 8.2645, NULL, 21, NULL, 0, 0), ('half', 'food', 'Oil', 2.405, NULL, 21, NULL, 0, 0),
+    ('new', 'food', 'Soup', 5, NULL, 12, NULL, 0, 1);
   INSERT INTO product_variants (id, product_id, name, price, price_modifier) VALUES
     ('large', 'pizza', 'Large', 13, 0), ('xl', 'pizza', 'XL', NULL, 1);
   INSERT INTO catalog_outbox (entity_key, kind, entity_id, payload, attempts, updated_at) VALUES
@@ -32,6 +33,7 @@ const LIST = {
     ham: [2490, 2490, 2490, 1, 1],
     quiche: [650, 600, 650, 0, 1],
     net: [826, 826, 826, 0, 1],
+    half: [240, 240, 240, 0, 1],
   },
   vr: { large: ['pizza', 1300] },
   c: { lunch: 1100 },
@@ -46,6 +48,7 @@ const WAYS: Record<string, Partial<LineFields>> = {
   weighed: { product_id: 'ham', qty: 0.35, unit_price: 24.9 },
   label: { product_id: 'quiche', unit_price: 4 },
   'without VAT': { product_id: 'net', unit_price: 10, vat_rate: 21 },
+  'without VAT, at half a cent': { product_id: 'half', unit_price: 2.91, vat_rate: 21 },
   'made at the till': { product_id: 'new', unit_price: 5 },
   'menu edited at the till': { product_id: null, combo_id: 'lunch', unit_price: 12 },
 }

@@ -183,10 +183,11 @@ function expectedPrices(
   const prices = [...(extra === null ? own : withExtra(own, toCents(extra))), ...variants]
   if (article?.price_includes_vat !== 0) return sorted(prices)
 
-  // The list has whole cents where the till's own price without VAT may have more decimals.
+  // The list has whole cents where the till's own price without VAT may have more decimals. Not everybody rounds half a
+  // cent up.
   const exact = [article.price, article.price_list2, article.price_list3].map(numberOf)
   const known = (extra === null ? exact : withExtra(exact, extra)).filter((price) =>
-    prices.includes(toCents(price)),
+    prices.some((cents) => Math.abs(price * 100 - cents) < 0.501),
   )
   const taxed = [...prices.map((price) => price / 100), ...known].flatMap((price) =>
     // The line may have the rate for taking away, or the one that the product had before.
