@@ -465,9 +465,16 @@ test("a kitchen sees another till's dishes and says when they are done", async (
   const bar = await start({ name: 'Bar' })
   const kitchen = await start()
   seat(bar, 'order-1')
+  bar.till.db.write((tx) => tx.prepare("UPDATE orders SET notes = 'No nuts!'").run())
   const tickets = async () => (await kitchen.lan.door.ask(`${bar.url}/peer/kds`))?.tickets
   expect(await tickets()).toMatchObject([
-    { id: 'peer:order-1:kitchen', table_name: '5', status: 'new', items: [{ name: 'Soup', qty: 1 }] },
+    {
+      id: 'peer:order-1:kitchen',
+      table_name: '5',
+      note: 'No nuts!',
+      status: 'new',
+      items: [{ name: 'Soup', qty: 1 }],
+    },
   ])
   const bump = (company_id: string, name = 'Soup') => {
     const items = [{ name, qty: 1, notes: null }]

@@ -7,6 +7,7 @@ import {
   listedDish,
   stationFinder,
 } from '@zoltpos/pos-services/kitchen/lines'
+import { orderNote } from '@zoltpos/pos-services/kitchen/ticket'
 import type { KitchenLine } from '@zoltpos/pos-services/orders/bill/answers'
 
 interface KitchenOrder {
@@ -14,6 +15,7 @@ interface KitchenOrder {
   created_at: string
   customer_name: string | null
   table_name: string | null
+  notes: string | null
 }
 
 interface PeerKitchenTicket {
@@ -21,6 +23,7 @@ interface PeerKitchenTicket {
   local_ref: string
   table_name: string | null
   customer_name: string | null
+  note: string | null
   station: string
   created_at: string
   status: 'new' | 'preparing'
@@ -28,7 +31,7 @@ interface PeerKitchenTicket {
   item_ids: string[]
 }
 
-const COOKING = `SELECT o.id, o.created_at, o.customer_name, t.name AS table_name
+const COOKING = `SELECT o.id, o.created_at, o.customer_name, o.notes, t.name AS table_name
   FROM orders o LEFT JOIN tables t ON t.id = o.table_id
   WHERE EXISTS (SELECT 1 FROM order_items i WHERE i.order_id = o.id AND i.status IN ('sent', 'preparing'))`
 
@@ -67,6 +70,7 @@ function ticketsOf(db: Db, order: KitchenOrder, lines: ReturnType<typeof linesFo
       local_ref: order.id,
       table_name: order.table_name,
       customer_name: order.customer_name,
+      note: orderNote(order),
       station,
       created_at: order.created_at,
       status: 'new',
