@@ -17,6 +17,7 @@ import { addOrderItem, removeOrderItem, updateOrderItem } from '@zoltpos/pos-ser
 import { leftOfOrder } from '@zoltpos/pos-services/orders/money/due'
 import { addPayment, moneyTaken } from '@zoltpos/pos-services/orders/money/money-taken'
 import { couponOn } from '@zoltpos/pos-services/orders/money/points-and-coupons'
+import { paidThere } from '@zoltpos/pos-services/orders/peers/paid-there'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'
 import { updateOrder } from '@zoltpos/pos-services/orders/update'
 import { takeOverTable } from '@zoltpos/pos-services/tables/take-over'
@@ -297,7 +298,10 @@ test.each([false, true])(
 )
 
 test('of gift cards that were entered at two tills, that of the till that takes the money pays', async () => {
-  const { found } = await evening([giftCard(20), giftCard(5), payAll], { tills: 'ab' })
+  const ask: Act = async ({ till }) => {
+    expect(await paidThere(till, BILL)).toBe(0)
+  }
+  const { found } = await evening([giftCard(20), giftCard(5), ask, payAll], { tills: 'abaa' })
   expect(JSON.parse(found)).toMatchObject({ drawer: 29, note: [80], bills: ['order-1 closed 29'] })
 })
 

@@ -19,7 +19,7 @@ import { takeUnits } from './cart/units'
 import { printPreconto } from './closing/preconto'
 import { thankCustomer } from './customer-display'
 import { openDialog } from './dialogs/open'
-import { changeOrder, reloadCart } from './order'
+import { changeOrder, reloadCart, sayPaidThere } from './order'
 import { usePosScreenStore } from './screen'
 import { openDialogs, openRegister } from './testing'
 
@@ -176,8 +176,14 @@ describe('other tills', () => {
     await addProduct(shop.product('pizza'))
     shell.answers['db:orders:paid-there'] = () => 4
     await printPreconto()
-    await vi.waitFor(() => expect(useDialogStore.getState().dialog?.kind).toBe('error'))
+    const said = () => useDialogStore.getState().dialog
+    await vi.waitFor(() => expect(said()?.kind).toBe('error'))
     expect(openDialogs()).toEqual(['preconto'])
+    // Each till would send the cashier to the other.
+    usePosScreenStore.setState({ prepaidLines: [{ media: 'card', amount: 5 }] })
+    useDialogStore.getState().submit()
+    await sayPaidThere('preconto')
+    expect(said()?.message).toContain(translator.t('pos.split_bill'))
   })
 })
 

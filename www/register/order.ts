@@ -11,6 +11,7 @@ import { currentBill, parsePrepaidLines } from './cart/bill'
 import { useCartStore } from './cart/cart'
 import { afterSaves, persistAllNewItems, writeCart } from './cart/saving'
 import { keepCharge, toHandBack } from './closing/money-taken'
+import { moneyElsewhereText } from './closing/sale-refusal'
 import { openCounterOrder } from './counter-order'
 import { dialogData, openDialog } from './dialogs/open'
 import { registerFlags } from './flags'
@@ -200,8 +201,7 @@ export async function sayPaidThere(asking: 'payment' | 'preconto') {
   const { orderId, tableId } = cart()
   // Only tables are served at several tills.
   const paid = orderId && tableId ? await api.invoke('db:orders:paid-there', orderId).catch(() => 0) : 0
-  if (paid > 0 && cart().orderId === orderId && dialogData(asking))
-    void uiError(translator.t('tables.money_elsewhere', { amount: formatMoney(paid) }))
+  if (paid > 0 && cart().orderId === orderId && dialogData(asking)) void uiError(moneyElsewhereText(paid))
 }
 
 export async function openSplit(): Promise<void> {

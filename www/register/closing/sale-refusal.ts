@@ -16,6 +16,13 @@ const amountsOf = ({ asked = 0, due = 0 }: SaleRefusal) => ({
 const asItIs = ({ reason, message }: SaleRefusal) =>
   t('pos.receipt_refused', { reason: message || reason || '?' })
 
+/** Where money waits here as well, each till would send the cashier to the other. */
+export const moneyElsewhereText = (euros: number): string =>
+  t(usePosScreenStore.getState().prepaidLines.length ? 'tables.money_at_both' : 'tables.money_elsewhere', {
+    amount: formatMoney(euros),
+    button: t('pos.split_bill'),
+  })
+
 const TEXTS: Record<SaleRefusalReason, (refusal: SaleRefusal) => string> = {
   order_not_found: asItIs,
   order_ended: () => t('pos.order_ended'),
@@ -23,7 +30,7 @@ const TEXTS: Record<SaleRefusalReason, (refusal: SaleRefusal) => string> = {
   already_paid: asItIs,
   paid_in_part: (refusal) => t('pos.total_mismatch', amountsOf(refusal)),
   paid_elsewhere: () => t('tables.paid_elsewhere'),
-  money_elsewhere: ({ due = 0 }) => t('tables.money_elsewhere', { amount: formatMoney(due) }),
+  money_elsewhere: ({ due = 0 }) => moneyElsewhereText(due),
   busy: () => t('tables.busy_elsewhere'),
   owes_customer: (refusal) => t('pos.total_mismatch', amountsOf(refusal)),
   invalid_payments: () => t('pos.receipt_refused_payments'),

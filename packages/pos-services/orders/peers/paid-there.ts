@@ -36,7 +36,7 @@ export const paidThere = (till: Till, orderId: string): Promise<number> =>
     const claim = await till.peers.claim(orderId)
     if (!claim.ok) return 0
     claim.end()
-    return waitingThere(claim.copies)
+    return waitingBeside(till.db, orderId, claim.copies)
   })
 
 /**
