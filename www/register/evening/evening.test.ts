@@ -136,7 +136,7 @@ function auditBills(evening: Evening, { valid, flaws, same }: Books) {
     same(
       `bill ${id}`,
       sumOf(own, ({ total }) => total),
-      r2((isChanged ? bill.total : cost) - Math.max(0, pointsBack)),
+      r2((isChanged ? Math.max(cost, bill.paid) : cost) - Math.max(0, pointsBack)),
       // What receipts have rounded is nobody's money.
       CENT * (isChanged ? own.length : 1) + evening.rounding / 2,
     )
