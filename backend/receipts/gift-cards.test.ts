@@ -83,6 +83,31 @@ test('a reopened bill that needs less of its gift card doesn’t give all of it 
   expect((await balances())[0]).toBe(15)
 })
 
+test('of a gift card that two guests paid with, each gets back his own part', async () => {
+  const { call, id, add, balances, reserve, pay, waiting } = await open()
+  const { id: toast } = await add(10, { product_name: 'Toast' })
+  await pay(40, [{ media: 'gift_card', ...(await reserve('REGALO50', 40)) }])
+  await balances()
+  await call['db:orders:reopen'](id)
+  const part = { order_item_id: toast!, product_name: 'Toast', qty: 1, unit_price: 10, vat_rate: 10 }
+  const first = await call['db:receipts:create']({
+    ...{ order_id: id, total: 10, split_mode: 'items', split_lines: [part] },
+    payments: [{ ...waiting()[0]!, amount: 10 }],
+  })
+  const last = await pay(30, waiting())
+  const soup = call['db:orders:get'](id).items[0]!.id
+  const back = []
+  for (const [{ receipt_number: number }, line] of [
+    [written(first), toast!] as const,
+    [last, soup] as const,
+  ]) {
+    const items = [{ order_item_id: line, qty: 1 }]
+    written(await call['db:receipts:refund']({ number, method: 'cash', items }))
+    back.push((await balances())[0])
+  }
+  expect(back).toEqual([20, 50])
+})
+
 test('a voided receipt gives its gift card the money back', async () => {
   const { call, balances, reserve, pay } = await open()
   const { id } = await pay(30, [{ media: 'gift_card', ...(await reserve('REGALO50', 30)) }])

@@ -3,6 +3,7 @@ import { queueGiftHoldCommits } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { r2 } from '@zoltpos/pos-core/money'
 import { type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
+import { receiptById } from '@zoltpos/receipt/receipt-row'
 import {
   addDebits,
   debitsOfNote,
@@ -41,13 +42,34 @@ export function creditGiftCards(tx: Tx, receiptId: string, euros: number): Credi
     const less = isByGiftCard(line) ? Math.min(missing, line.amount) : 0
     if (!(less > 0)) return [line]
     missing = r2(missing - less)
-    const code = codeOf(line)
-    credited.push({ media: 'gift_card', label: code, amount: less })
-    const left = lowerDebit(tx, { id: line.redeem_id!, code, amount: line.amount }, less)
-    return left ? [{ ...line, redeem_id: left.id, amount: left.amount }] : []
+    credited.push({ media: 'gift_card', label: codeOf(line), amount: less })
+    const redeem_id = payLessByCard(tx, receiptId, line, less)
+    const amount = r2(line.amount - less)
+    return redeem_id && amount > 0 ? [{ ...line, redeem_id, amount }] : []
   })
   if (credited.length) writeTaken(tx, receiptId, payments)
   return credited
+}
+
+/** Guests who shared a bill may have one debit together: the others' part is taken anew, too. Answers the new debit. */
+function payLessByCard(tx: Tx, receiptId: string, line: PaymentLine, euros: number): string | undefined {
+  const { order_id } = receiptById(tx, receiptId)!
+  const id = line.redeem_id!
+  const { others } = tx
+    .prepare<{ others: number }>(
+      `SELECT TOTAL(line.value ->> 'amount') AS others FROM (
+         SELECT t.payments FROM receipt_taken t JOIN receipts r ON r.id = t.receipt_id
+         WHERE t.order_id = ? AND r.id <> ? AND r.voided = 0
+         UNION ALL SELECT prepaid_lines FROM orders WHERE id = ?
+       ) AS taken, json_each(taken.payments) AS line WHERE line.value ->> 'redeem_id' = ?`,
+    )
+    .get(order_id, receiptId, order_id, id)!
+  const left = lowerDebit(tx, { id, code: codeOf(line), amount: r2(line.amount + others) }, euros)
+  if (!left || !others) return left?.id
+  const ids = [id, left.id, order_id]
+  tx.prepare('UPDATE receipt_taken SET payments = replace(payments, ?, ?) WHERE order_id = ?').run(...ids)
+  tx.prepare('UPDATE orders SET prepaid_lines = replace(prepaid_lines, ?, ?) WHERE id = ?').run(...ids)
+  return left.id
 }
 
 /** A refund was a mistake. */
