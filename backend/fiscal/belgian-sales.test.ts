@@ -358,6 +358,16 @@ test('a refund gives back what was signed; only a whole one names the sale', asy
   expect(signed()).toEqual(['1 SALE 27', '2 SALE -9', '3 SALE 10', '4 SALE -10'])
 })
 
+test('what was free comes back with a ticket that says so', async () => {
+  const { order, pay, receipts, till } = await openBelgianShop()
+  order('o1', [{ unit_price: 0 }, {}])
+  written(await pay('o1', 10, by))
+  const items = [{ order_item_id: 'o1-1', qty: 1 }]
+  const refund = { number: 1, method: 'cash', staffId: CASHIER.id, items }
+  const { id } = written(await receipts['db:receipts:refund'](refund))
+  expect(onPaper(renderReceiptTicket(till, id)!.lines)).toContain('REMBOURSEMENT')
+})
+
 test('a ticket is found by the number that stands on it, and its refund is a ticket of its own', async () => {
   const papers: string[][] = []
   const printer = { ...closedPrinter, printAt: printerTo(papers) }

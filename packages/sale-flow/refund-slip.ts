@@ -52,7 +52,7 @@ export function refundSlip(
       return row(`${back.qty} x ${back.product_name}`, fmtMoney(-worth))
     }),
     rule,
-    row('TOTALE RESO', `-${fmtMoney(total)}`),
+    row('TOTALE RESO', fmtMoney(-total)),
     ...(ways.length === 1
       ? [row('Rimborso', ways[0]!.name)]
       : ways.length

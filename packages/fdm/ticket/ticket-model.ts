@@ -89,10 +89,11 @@ export function beTicketFromEvent(
   }
 }
 
-function kindOf({ operation, input }: EventRow): BeTicket['kind'] {
+function kindOf({ operation, input, ref_event_id }: EventRow): BeTicket['kind'] {
   switch (operation) {
     case 'SALE':
-      return (input.transaction?.transactionTotal ?? 0) < 0 || input.fdmRef ? 'refund' : 'sale'
+      // What was free, or paid with points, comes back for nothing.
+      return (input.transaction?.transactionTotal ?? 0) < 0 || ref_event_id ? 'refund' : 'sale'
     case 'PRE_BILL':
       return 'prebill'
     case 'ORDER':
