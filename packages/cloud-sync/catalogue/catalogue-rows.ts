@@ -127,6 +127,8 @@ export function productRows(db: Db, source: ProductSource, newCategories: Fields
   }
 }
 
+const LAST = 9999
+
 type Kept = <T extends Value>(column: string, fresh: T) => T
 
 const snapshotColumns = (item: Fields, kept: Kept) => ({
@@ -136,8 +138,8 @@ const snapshotColumns = (item: Fields, kept: Kept) => ({
   notes: textOrNull(item.notes),
   active: flagOr(item.active, kept('active', 1)),
   in_assortment: numberOr(item.in_assortment, 1),
-  // The order of the articles is the till's own.
-  sort_order: kept('sort_order', 0),
+  // Only the master tells it. Until it does, a new article moves none that somebody taps.
+  sort_order: kept('sort_order', LAST),
 })
 
 const masterColumns = (item: Fields, kept: Kept) => ({

@@ -44,6 +44,14 @@ test.each([
   expect(row('products', 'p')).toMatchObject(stored)
 })
 
+test('a new article stands behind the others until the master tells its place', async () => {
+  await apply({ products: [pizza] })
+  till.db.write((tx) => tx.prepare('UPDATE products SET sort_order = 7').run())
+  await apply({ products: [{ ...pizza, id: 'new' }] })
+  const listed = till.db.prepare<{ id: string }>('SELECT id FROM products ORDER BY sort_order').all()
+  expect(listed.map(({ id }) => id)).toEqual(['p', 'new'])
+})
+
 test('a price that can not be read makes nothing free: the known one stays, and what has none is not sold', async () => {
   const large = { id: 'l', product_id: 'p', label: 'Large', price: 12 }
   await apply({ products: [pizza], variants: [large] })
