@@ -94,13 +94,15 @@ export function productRows(db: Db, source: ProductSource, newCategories: Fields
   const own = source === 'master' ? masterColumns : snapshotColumns
   return (item, known) => {
     const kept = <T extends Value>(column: string, fresh: T) => (known ? (known[column] as T) : fresh)
+    const vat_out_of_scope = flagOr(item.vat_out_of_scope, kept('vat_out_of_scope', 0))
     const row = {
       id: textOf(item.id),
       category_id: isCategory.has(textOf(item.category_id)) ? textOf(item.category_id) : null,
       name: textOf(item.name),
       name_translations: translationsOf(item.name_translations),
       description: textOrNull(item.description),
-      vat_rate: numberOr(item.vat_rate, 21),
+      // An edit here sends the rate back: of goods outside VAT, the back office mustn't hear one that it never had.
+      vat_rate: numberOr(item.vat_rate, vat_out_of_scope === 1 ? 0 : 21),
       sku: textOrNull(item.sku),
       image_url: textOrNull(item.image_url),
       ingredients: textOrNull(item.ingredients),
@@ -112,7 +114,7 @@ export function productRows(db: Db, source: ProductSource, newCategories: Fields
       sold_by_weight: numberOr(item.sold_by_weight, 0),
       weight_unit: oneOf(item.weight_unit, UNITS, 'kg'),
       supply_shortage: textOrNull(item.supply_shortage),
-      vat_out_of_scope: flagOr(item.vat_out_of_scope, kept('vat_out_of_scope', 0)),
+      vat_out_of_scope,
       vat_rate_takeaway:
         'vat_rate_takeaway' in item
           ? numberOr(item.vat_rate_takeaway, null)

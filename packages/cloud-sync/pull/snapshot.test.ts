@@ -33,6 +33,8 @@ test.each([
   ['an unknown category is none', { category_id: 'gone' }, { category_id: null }],
   ['a left-out takeaway rate stays', {}, { vat_rate_takeaway: 6 }],
   ['an empty one is taken off', { vat_rate_takeaway: null }, { vat_rate_takeaway: null }],
+  ['goods outside VAT have no rate unless one is sent', { vat_out_of_scope: 1 }, { vat_rate: 0 }],
+  ['one that is sent stays beside the mark', { vat_out_of_scope: 1, vat_rate: 22 }, { vat_rate: 22 }],
   ['what is off stays off when nothing is said', {}, { active: 0, sort_order: 7 }],
   ['and comes back when it is', { active: 1 }, { active: 1 }],
 ])('products: %s', async (_, sent, stored) => {
