@@ -418,6 +418,22 @@ test.each(['before', 'after'])(
   },
 )
 
+test.each([
+  [{ reason: 'supervisor_needed' }, 'this requires a supervisor'],
+  [{ reason: 'has_payments', amount: 5 }, 'paid on another till: finish it there'],
+  [{ reason: 'paid_elsewhere' }, 'paid or moved meanwhile'],
+])('a bill that the till doesn’t give up says why: %j', async (refusal, text) => {
+  await table(['pizza', 20])
+  const { now } = await split()
+  useAuthStore.setState({ currentStaff: { id: 'mia', name: 'Mia', role: 'manager' } })
+  shell.answers['db:orders:update'] = () => ({ ok: false, ...refusal })
+  const closing = now().closeBill()
+  await vi.waitFor(() => expect(message()).toContain('never be collected'))
+  useDialogStore.getState().submit()
+  await closing
+  expect([message(), status()]).toEqual([expect.stringContaining(text), 'open'])
+})
+
 /** Its receipts have taken that for the pizza, and nobody has closed the bill. */
 async function paidPizza(euros: number) {
   await table(['pizza', 12.32])

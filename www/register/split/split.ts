@@ -30,9 +30,10 @@ import { registerFlags } from '../flags'
 import { finishSale } from '../leaving'
 import { tell } from '../message'
 import { openSplit, readOrder } from '../order'
+import { tellOtherMode } from '../other-mode'
 import { isAvoirLine, staff } from '../sale'
 import { usePosScreenStore } from '../screen'
-import { tellGivenUp } from '../special/cancel'
+import { notCancelledText, tellGivenUp } from '../special/cancel'
 import { type Choice, charge, type Part, paymentsFor, type SplitState, sharesOf } from './shares'
 
 const screen = usePosScreenStore
@@ -231,7 +232,7 @@ export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
             give_up_rest: true,
             given_up_by: staff()?.id,
           })
-          if (!answer.ok) throw new Error(refusalReason(answer))
+          if (!answer.ok) return await explainOpen(answer)
           finish()
           void tellGivenUp(givenUp)
           return true
@@ -299,6 +300,16 @@ function explain(
   if ('integrity_cancelled' in answer) return false
   const text = refusalText(answer, 'slice', close)
   return answer.reason === 'order_changed' ? lookAgain(text) : refuse(text)
+}
+
+/** Why a bill that somebody gives up stays open. */
+function explainOpen(answer: Extract<Awaited<ReturnType<typeof api.updateOrder>>, { ok: false }>) {
+  if (tellOtherMode(answer)) return false
+  // The cashier may have been a supervisor until a moment ago.
+  const needsLeave = answer.reason === 'supervisor_needed'
+  if (!needsLeave && answer.reason !== 'fiscal_error') return lookAgain(notCancelledText(answer))
+  const reason = needsLeave ? t('supervisor.needed') : refusalReason(answer)
+  return refuse(t('pos.close_check_failed', { reason }))
 }
 
 async function lookAgain(text: string) {
