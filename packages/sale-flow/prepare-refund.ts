@@ -6,9 +6,9 @@ import { HAS_NUMBER, IS_SIGNED } from '@zoltpos/receipt/paper-number'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { orderLines } from '@zoltpos/receipt/sale-pricing'
 import type { Till } from '@zoltpos/till/till'
-import { type PreparedRefund, type TooMuch, withMoney } from './money-back'
+import { asSigned, isOfNote, itemsOfSale, type SoldItem, soldItem } from './items-of-sale'
 import { linesGivenBack, refundedQtyByItem } from './refund-stock'
-import { asSigned, isOfNote, itemsOfSale, type SoldItem, soldItem } from './sold-items'
+import { type PreparedRefund, type TooMuch, withMoney } from './ways-back'
 
 type RefundRefusal =
   { ok: false; reason: 'not_found' | 'qty_exceeds_sold' | 'no_items'; message?: string } | TooMuch

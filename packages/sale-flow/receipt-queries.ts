@@ -11,7 +11,7 @@ import { HAS_NUMBER, PAPER_NUMBER } from '@zoltpos/receipt/paper-number'
 import { paymentsKept } from '@zoltpos/receipt/payments-kept'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { inOrderOf, linesSold, salePricing } from '@zoltpos/receipt/sale-pricing'
-import type { SoldItem } from './sold-items'
+import type { SoldItem } from './items-of-sale'
 
 type ListedReceipt = ReceiptRow & { type: string | null; table_id: string | null }
 

@@ -11,8 +11,8 @@ import type { Db } from '@zoltpos/local-db/store'
 import { r2 } from '@zoltpos/pos-core/money'
 import { type ReceiptRow, receiptById } from '@zoltpos/receipt/receipt-row'
 import type { Till } from '@zoltpos/till/till'
-import { type PreparedRefund, type TooMuch, withMoney } from './money-back'
-import { asCharged, isOfNote, itemsOfSale } from './sold-items'
+import { asCharged, isOfNote, itemsOfSale } from './items-of-sale'
+import { type PreparedRefund, type TooMuch, withMoney } from './ways-back'
 
 /** What a refund takes off the gift cards that it pays out. */
 export interface CardsTakenBack {

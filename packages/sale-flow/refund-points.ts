@@ -19,8 +19,8 @@ import { isPaidAhead } from '@zoltpos/pos-services/orders/paid-ahead'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { orderLines, salePricing } from '@zoltpos/receipt/sale-pricing'
 import type { Till } from '@zoltpos/till/till'
+import { itemsOfSale, type SoldItem, unitsOf } from './items-of-sale'
 import { refundedQtyByItem } from './refund-stock'
-import { itemsOfSale, type SoldItem, unitsOf } from './sold-items'
 
 // Points lowered the price of what was sold: their part in what comes back is their owner's again, at last all of them.
 
@@ -48,7 +48,7 @@ export function pointsFor(till: Till, refund: GoodsBack): OrderCredit[] {
 }
 
 /** Before the refund is written. */
-export function returnPoints(till: Till, tx: Tx, refund: GoodsBack): OrderCredit[] {
+export function refundPoints(till: Till, tx: Tx, refund: GoodsBack): OrderCredit[] {
   const order = orderById(tx, refund.source.order_id)!
   const rate = euroPerPoint(till)
   const credits = takeSparePoints(tx, order, eurosFor(tx, order, refund, rate), rate)

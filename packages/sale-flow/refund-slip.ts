@@ -4,8 +4,8 @@ import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { asPieces } from '@zoltpos/pos-core/weight'
 import { centred, fmtMoney } from '@zoltpos/receipt/text'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
-import { type PreparedRefund, waysBack } from './money-back'
-import { isOfNote, type SoldItem } from './sold-items'
+import { isOfNote, type SoldItem } from './items-of-sale'
+import { type PreparedRefund, waysBack } from './ways-back'
 import type { WrittenReceipt } from './write-receipt'
 
 const row = (left: string, right: string): TicketLine => ({ kind: 'two-col', left, right })

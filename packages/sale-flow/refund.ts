@@ -23,15 +23,20 @@ import { orderLines } from '@zoltpos/receipt/sale-pricing'
 import { perTill } from '@zoltpos/runtime/memory'
 import { type FiscalAnswer, type FiscalFailure, type RtRefusal, signedBy } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
-import { type PreparedRefund, paymentsOf, refundedTotal, waysBack } from './money-back'
+import { isOfNote, itemsOfSale, type SoldItem, unitsOf } from './items-of-sale'
 import { findSale, prepareRefund, type RefundRequest } from './prepare-refund'
 import { giveCardsBack, reserveCards, sellsGiftCards, worthOfCards } from './refund-gift-cards'
 import { pointsFor } from './refund-points'
 import { refundSlip, type WholeLine, wholeLines } from './refund-slip'
 import { linesGivenBack, refundedQtyByItem } from './refund-stock'
-import { isOfNote, itemsOfSale, type SoldItem, unitsOf } from './sold-items'
+import { type PreparedRefund, paymentsOf, refundedTotal, waysBack } from './ways-back'
 import type { WrittenReceipt } from './write-receipt'
 import { type AskedRefund, REFUND } from './write-refund'
+
+// The way of a refund: `prepare-refund` finds the sale and prices what comes back, by `items-of-sale`; `ways-back` shares
+// the sum out over what had paid; sold gift cards are emptied first (`refund-gift-cards`); the fiscal device signs here;
+// `write-refund` writes the receipt, and gives back points, stock and what cards and notes had paid; `refund-slip` is the
+// paper.
 
 export function lookUpRefund({ db, clock, settings }: Till, asked: { number: number; year?: number }) {
   const receipt = findSale(db, asked, clock.now())

@@ -9,7 +9,7 @@ import {
   releaseOrderVariants,
   restoreAppliedInventory,
 } from '@zoltpos/pos-services/orders/bill/stock'
-import { takeCreditedAgain } from '@zoltpos/pos-services/orders/money/back-when-refunded'
+import { takeCreditedAgain } from '@zoltpos/pos-services/orders/money/back-to-cards-and-notes'
 import { refundTaken, refundTakenBy } from '@zoltpos/pos-services/orders/money/back-when-voided'
 import { hasValidReceipt, recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import { putRefundedOn } from '@zoltpos/pos-services/orders/paid-ahead'

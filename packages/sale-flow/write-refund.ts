@@ -22,7 +22,7 @@ import { applyRefundLoyalty } from '@zoltpos/pos-services/customers/loyalty'
 import { scheduleKdsPush } from '@zoltpos/pos-services/kitchen/push'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import type { RefundedLine } from '@zoltpos/pos-services/orders/bill/stock'
-import { creditGiftCards, creditNote } from '@zoltpos/pos-services/orders/money/back-when-refunded'
+import { creditGiftCards, creditNote } from '@zoltpos/pos-services/orders/money/back-to-cards-and-notes'
 import { keepTaken } from '@zoltpos/pos-services/orders/money/back-when-voided'
 import { leftOfOrder } from '@zoltpos/pos-services/orders/money/due'
 import { returnSparePoints } from '@zoltpos/pos-services/orders/money/ending'
@@ -33,13 +33,13 @@ import { type ReceiptRow, receiptById } from '@zoltpos/receipt/receipt-row'
 import type { FiscalAnswer } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { linkFdmEvent } from './fiscal-links'
-import { type PreparedRefund, paymentsOf, refundedTotal } from './money-back'
+import { isOfNote, unitsOf } from './items-of-sale'
 import type { RefundRequest } from './prepare-refund'
 import type { CardsTakenBack } from './refund-gift-cards'
-import { isToBeFetched, returnPoints, shareBack } from './refund-points'
+import { isToBeFetched, refundPoints, shareBack } from './refund-points'
 import { wholeLines } from './refund-slip'
 import { putBack } from './refund-stock'
-import { isOfNote, unitsOf } from './sold-items'
+import { type PreparedRefund, paymentsOf, refundedTotal } from './ways-back'
 import { type WrittenReceipt, writeReceipt } from './write-receipt'
 
 export interface AskedRefund {
@@ -86,7 +86,7 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
       ? { order_item_id: src.id, qty: (qty * unitsOf(source, src)) / src.qty }
       : null,
   )
-  const points = isOpen && !isFetchedLater ? [] : returnPoints(till, tx, refund)
+  const points = isOpen && !isFetchedLater ? [] : refundPoints(till, tx, refund)
   const written = writeReceipt(
     tx,
     {

@@ -53,8 +53,8 @@ import type { Till } from '@zoltpos/till/till'
 import type { CheckedSale } from './checked-sale'
 import type { CreatedReceipt } from './created-receipt'
 import { linkFdmEvent } from './fiscal-links'
+import { chosenIn, linesToPrint, linesToSell, type PrintedLine } from './lines-to-sell'
 import { takeNotes } from './notes-taken'
-import { chosenIn, linesToPrint, linesToSell, type PrintedLine } from './sold-lines'
 import { type NewReceipt, writeReceipt } from './write-receipt'
 
 export interface AskedSale {

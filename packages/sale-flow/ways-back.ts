@@ -4,12 +4,12 @@ import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { normalizeMedia, PAYMENT_MEDIA, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
 import type { RefundLine } from '@zoltpos/pos-core/refund-quantities'
 import type { RefundedLine } from '@zoltpos/pos-services/orders/bill/stock'
-import { paidByGiftCards, paidByNote } from '@zoltpos/pos-services/orders/money/back-when-refunded'
+import { paidByGiftCards, paidByNote } from '@zoltpos/pos-services/orders/money/back-to-cards-and-notes'
 import { isClosedByPeer } from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
 import { paymentsKept } from '@zoltpos/receipt/payments-kept'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
+import { asCharged, isOfNote, itemsOfSale, type SoldItem } from './items-of-sale'
 import { linesGivenBack } from './refund-stock'
-import { asCharged, isOfNote, itemsOfSale, type SoldItem } from './sold-items'
 
 // Money goes back the way it came: first what the sale took over the counter, then what others have paid for it.
 
