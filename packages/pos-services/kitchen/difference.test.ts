@@ -54,6 +54,12 @@ test.each<[string, string[], string[], string[]]>([
   ['another size', ['a: 1 Pizza'], ['a: 1 Pizza maxi'], ['change 1 Pizza maxi, was 1 Pizza']],
   ['another dish', ['a: 1 Pizza', 'b: 1 Soup'], ['b: 1 Soup', 'c: 1 Fish'], ['more 1 Fish', 'fewer 1 Pizza']],
   ['a piece that is weighed again', ['a: 1 Ham (1.000 kg)'], ['a: 1 Ham (1.200 kg)'], []],
+  [
+    'one of two pieces that is weighed again',
+    ['a: 1 Steak (0.350 kg)', 'b: 1 Steak (0.500 kg)'],
+    ['a: 1 Steak (0.350 kg)', 'b: 1 Steak (0.550 kg)'],
+    ['change 1 Steak (0.550 kg), was 1 Steak (0.500 kg)'],
+  ],
   ['weighed goods given back', ['a: 1 Ham (1.200 kg)'], [], ['fewer 1 Ham (1.200 kg)']],
   [
     'another piece of the same meat',

@@ -42,7 +42,7 @@ export function difference<D extends Dish>(before: readonly D[], now: readonly D
         if (units <= 0 || !fits(was.dish, is.dish)) continue
         was.left -= units
         is.left -= units
-        if (!isNews || is.dish.status === 'served') continue
+        if (!(isNews || isRenamed(was.dish, is.dish, now)) || is.dish.status === 'served') continue
         const isOneOfMany = before.some((other) => isSameDish(other, was.dish) && !isAlike(other, was.dish))
         changed.push({ dish: some(is.dish, units), was: some(was.dish, units), isOneOfMany })
       }
@@ -85,6 +85,13 @@ const unweighed = ({ name }: Dish) => name.replace(WEIGHT, '').trim()
 /** Weighed again, meat stays what it was. Beside other meat, its weight tells which one is meant. */
 const isSameDish = (a: Dish, b: Dish) =>
   a.name === b.name || (a.line === b.line && unweighed(a) === unweighed(b))
+
+/** Weighed again beside other meat: nobody would find the next word about it under a weight that he never read. */
+const isRenamed = (was: Dish, is: Dish, now: readonly Dish[]) =>
+  was.name !== is.name &&
+  now.some(
+    (other) => other.line !== is.line && other.status !== 'served' && unweighed(other) === unweighed(is),
+  )
 
 const isAlike = (a: Dish, b: Dish) =>
   isSameDish(a, b) &&
