@@ -104,7 +104,7 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
     // The kitchen may finish a dish after its guests have paid: that must not seat them again. And what an order was
     // sold as stands on its receipts.
     const isOver = hasEnded(order.status)
-    if (isOver && changesSale(order, fields)) return { ok: false, reason: 'order_ended' }
+    if (isOver && (givesUp || changesSale(order, fields))) return { ok: false, reason: 'order_ended' }
     const mode = otherMode(tx, order, !origin && isTraining(tx))
     // What was practised can be cleared away at any time.
     const mayEnd = cancelling ? mode === 'order_is_training' : !givesUp

@@ -434,6 +434,23 @@ test.each([
   expect([message(), status()]).toEqual([expect.stringContaining(text), 'open'])
 })
 
+test('what was paid while the cashier was asked isn’t told as given up', async () => {
+  await table(['pizza', 20])
+  const { now } = await split()
+  useAuthStore.setState({ currentStaff: { id: 'mia', name: 'Mia', role: 'manager' } })
+  const closing = now().closeBill()
+  await vi.waitFor(() => expect(message()).toContain('never be collected'))
+  shop.run("UPDATE orders SET paid_amount = 20, status = 'closed' WHERE id = ?", order)
+  useDialogStore.getState().submit()
+  await closing
+  expect([message(), shell.called('cancellation:record-ticket')]).toEqual([
+    expect.stringContaining('Another till changed this bill'),
+    [],
+  ])
+  const late = shop.orders['db:orders:update'](order, { status: 'closed', give_up_rest: true })
+  expect(await late).toEqual({ ok: false, reason: 'order_ended' })
+})
+
 /** Its receipts have taken that for the pizza, and nobody has closed the bill. */
 async function paidPizza(euros: number) {
   await table(['pizza', 12.32])

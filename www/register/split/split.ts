@@ -226,6 +226,9 @@ export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
           if (prepaid > 0 && !(await record(byAmount(prepaid)))) return false
           if (!dialogData('split')) return true
           if (lost <= NOTHING) return await endPaid()
+          // Somebody may have paid or ordered while the cashier was asked.
+          if ((await readOrder()) && Math.abs(currentShares(get()).left - lost) > NOTHING)
+            return await lookAgain(t('tables.changed_elsewhere'))
           const givenUp = restOf(get(), lost)
           const answer = await api.updateOrder(orderId!, {
             status: 'closed',
