@@ -79,7 +79,8 @@ test('a card pays its part once, also when the page is loaded anew before the ca
   await page.keyboard.type('500')
   await tap('Take €5.00 by card (partial)')
   await tap('Payment accepted')
-  await see('Left to pay')
+  // The question about the card says so too, before the order holds its money.
+  await page.getByText('Left to pay', { exact: true }).waitFor()
 
   await page.reload()
   await see('1 item')
