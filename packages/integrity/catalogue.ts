@@ -5,7 +5,7 @@ import { fieldsOf } from '@zoltpos/pos-core/fields'
 import type { CatalogState } from '@zoltpos/pos-core/sale'
 import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
 import type { Clock } from '@zoltpos/runtime/clock'
-import { afterLast, perTill } from '@zoltpos/runtime/memory'
+import { afterLast, inTurn, perTill } from '@zoltpos/runtime/memory'
 import { letOthers } from '@zoltpos/runtime/turns'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
@@ -54,19 +54,16 @@ export interface VerifiedCatalog extends Checked {
 
 const GRACE_MS = 60 * 60_000
 const PATIENCE_MS = 20_000
+// What a power cut takes is fetched again.
+const UNHURRIED = { waitForDisk: false }
 
 const readSlot = (db: Db, slot: SlotRow['slot']) =>
   db.prepare<SlotRow>('SELECT * FROM integrity_catalog WHERE slot = ?').get(slot)
 
-function checkStored(
-  slot: SlotRow | undefined,
-  keys: TrustedKeys,
-  hadTrusted: boolean,
-  read: Catalogue | null | undefined,
-): Checked {
+function checkStored(slot: SlotRow | undefined, keys: TrustedKeys, hadTrusted: boolean): Checked {
   const invalid = { state: 'invalid_signature', catalog: null } as const
   if (!slot) return hadTrusted ? invalid : { state: 'missing', catalog: null }
-  const catalog: Catalogue | null = read ?? storedRecord(slot.payload)
+  const catalog: Catalogue | null = storedRecord(slot.payload)
   if (!catalog) return invalid
   if (!slot.signed) return hadTrusted ? invalid : { state: 'unsigned', catalog }
   const key = keys[slot.key_id ?? '']
@@ -79,39 +76,42 @@ const lastChecked = perTill(() => ({ stamp: '', text: '', result: null as Verifi
 
 const textOf = (row: SlotRow | undefined) => sha256(row?.payload ?? '')
 
-/** `known`: a list that its caller has read already. */
-export function loadVerifiedCatalog(
-  { db }: { db: Store },
-  known?: { text: string; catalog: Catalogue },
-): VerifiedCatalog {
-  const stored = db
-    .prepare<Omit<SlotRow, 'payload'> & { size: number }>(
-      `SELECT sig, key_id, digest, signed, fetched_at, octet_length(payload) AS size FROM integrity_catalog
-       WHERE slot = 'current'`,
-    )
-    .get()
-  const hadTrusted = integrityValue(db, 'had_trusted') === '1'
-  const keys = trustedKeys(db)
+/** Changes with whatever the verdict on the list depends on. */
+const stampOf = (db: Db) =>
+  JSON.stringify([
+    db
+      .prepare<Omit<SlotRow, 'payload'> & { size: number }>(
+        `SELECT sig, key_id, digest, signed, fetched_at, octet_length(payload) AS size FROM integrity_catalog
+         WHERE slot = 'current'`,
+      )
+      .get(),
+    integrityValue(db, 'had_trusted'),
+    trustedKeys(db),
+  ])
+
+export function loadVerifiedCatalog({ db }: { db: Store }): VerifiedCatalog {
   const memory = lastChecked({ db })
-  const stamp = JSON.stringify([stored, hadTrusted, keys])
-  if (memory.result && memory.stamp === stamp) return memory.result
+  if (memory.result && memory.stamp === stampOf(db)) return memory.result
   const row = readSlot(db, 'current')
-  const { state, catalog } = checkStored(
-    row,
-    keys,
-    hadTrusted,
-    row?.payload === known?.text ? known?.catalog : null,
-  )
-  memory.result = {
+  const hadTrusted = integrityValue(db, 'had_trusted') === '1'
+  return remember({ db }, row, checkStored(row, trustedKeys(db), hadTrusted), textOf(row))
+}
+
+function remember(
+  till: { db: Store },
+  row: Pick<SlotRow, 'digest' | 'signed'> | undefined,
+  { state, catalog }: Checked,
+  text: string,
+): VerifiedCatalog {
+  const result = {
     state,
     catalog,
     digest: row?.digest ?? null,
     issued_at: catalog?.issued_at ?? null,
     signed: catalog ? state === 'valid' : row?.signed === 1,
   }
-  memory.stamp = stamp
-  memory.text = textOf(row)
-  return memory.result
+  Object.assign(lastChecked(till), { stamp: stampOf(till.db), text, result })
+  return result
 }
 
 /** Compares the stored list with what was read, so that a change behind the till's back is found while nobody waits. */
@@ -131,21 +131,23 @@ export function previousCatalog({ db, clock }: { db: Store; clock: Clock }): Cat
   if (!replacedAt || ageMs(readStamp(replacedAt) ?? 0, clock.now()) >= GRACE_MS) return null
   const memory = lastPrevious({ db })
   if (memory.replacedAt !== replacedAt) {
-    const checked = checkStored(readSlot(db, 'previous'), trustedKeys(db), false, null)
+    const checked = checkStored(readSlot(db, 'previous'), trustedKeys(db), false)
     Object.assign(memory, { replacedAt, checked })
   }
   const { state, catalog } = memory.checked!
   return state === 'valid' || (state === 'unsigned' && !loadVerifiedCatalog({ db }).signed) ? catalog : null
 }
 
+type ListTill = Pick<Till, 'db' | 'cloud' | 'clock'>
 type CatalogRefresh = 'updated' | 'unchanged' | 'rejected' | 'offline'
 
 const membersOf = (answer: CloudAnswer) => fieldsOf(answer.ok ? answer.json : null)
 
-/** Fetches the price list. What doesn't verify is never stored. */
-export async function refreshIntegrityCatalog(
-  till: Pick<Till, 'db' | 'cloud' | 'clock'>,
-): Promise<CatalogRefresh> {
+/** Fetches the price list, one at a time: a second answer would put the same list in the place of the one before. */
+export const refreshIntegrityCatalog = (till: ListTill): Promise<CatalogRefresh> =>
+  inTurn(till, 'price list', () => fetchList(till))
+
+async function fetchList(till: ListTill): Promise<CatalogRefresh> {
   const { db, cloud, clock } = till
   const accepted = acceptedEdits(db)
   const current = readSlot(db, 'current')
@@ -166,45 +168,46 @@ export async function refreshIntegrityCatalog(
     answer.signed === true && typeof sig === 'string' && typeof key_id === 'string' ? { sig, key_id } : null
   if (signature && Object.keys(trustedKeys(db)).length === 0) await pinKey(till)
 
+  // From here on, a long list takes its time: others have their turn between the steps.
   await letOthers()
-  const present: Catalogue | null = refusalOf(db, payload, signature) ? null : storedRecord(payload)
+  const refusal = refusalOf(db, payload, signature)
+  // What doesn't verify is never stored.
+  if (refusal) {
+    const details = signature ? { details: { key_id: signature.key_id } } : {}
+    db.write((tx) => appendToLog(tx, clock.now(), refusal, details))
+    return 'rejected'
+  }
+  await letOthers()
+  const catalog: Catalogue | null = storedRecord(payload)
+  const text = sha256(payload)
   await letOthers()
   const replaced = loadVerifiedCatalog(till)
   const now = isoStamp(clock.now())
-  const store = (tx: Tx) => {
-    const refusal = refusalOf(tx, payload, signature)
-    if (refusal) {
-      appendToLog(tx, clock.now(), refusal, signature ? { details: { key_id: signature.key_id } } : {})
-      return 'rejected'
-    }
-    tx.prepare(
-      `INSERT OR REPLACE INTO integrity_catalog (slot, payload, sig, key_id, digest, signed, fetched_at, replaced_at)
-       SELECT 'previous', payload, sig, key_id, digest, signed, fetched_at, ?
-       FROM integrity_catalog WHERE slot = 'current'`,
-    ).run(now)
+  db.write((tx) => keepReplaced(tx, now), UNHURRIED)
+  // Or the next line would read all of both lists.
+  Object.assign(lastPrevious(till), { replacedAt: now, checked: replaced })
+  await letOthers()
+  const row = { digest: typeof digest === 'string' ? digest : null, signed: signature ? 1 : 0 }
+  db.write((tx) => {
     tx.prepare(
       `INSERT OR REPLACE INTO integrity_catalog (slot, payload, sig, key_id, digest, signed, fetched_at, replaced_at)
        VALUES ('current', ?, ?, ?, ?, ?, ?, NULL)`,
-    ).run(
-      payload,
-      signature?.sig,
-      signature?.key_id,
-      typeof digest === 'string' ? digest : null,
-      signature ? 1 : 0,
-      now,
-    )
+    ).run(payload, signature?.sig, signature?.key_id, row.digest, row.signed, now)
     if (signature) setIntegrityValue(tx, 'had_trusted', '1')
     if (accepted.length) forgetAccepted(tx, accepted)
-    return 'updated'
-  }
-  // What a power cut takes is fetched again.
-  const answered = db.write(store, { waitForDisk: false })
-  // Or the next line would read all of both lists.
-  if (answered === 'updated') Object.assign(lastPrevious(till), { replacedAt: now, checked: replaced })
-  await letOthers()
-  if (present) loadVerifiedCatalog(till, { text: payload, catalog: present })
-  return answered
+  }, UNHURRIED)
+  if (catalog) remember(till, row, { state: signature ? 'valid' : 'unsigned', catalog }, text)
+  return 'updated'
 }
+
+const keepReplaced = (tx: Tx, now: string) =>
+  tx
+    .prepare(
+      `INSERT OR REPLACE INTO integrity_catalog (slot, payload, sig, key_id, digest, signed, fetched_at, replaced_at)
+       SELECT 'previous', payload, sig, key_id, digest, signed, fetched_at, ?
+       FROM integrity_catalog WHERE slot = 'current'`,
+    )
+    .run(now)
 
 /** Several edits in a row ask for one list. */
 export const refreshCatalogSoon = afterLast(1000, (till: Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>) => {
@@ -219,7 +222,7 @@ function refusalOf(db: Db, payload: string, signature: { sig: string; key_id: st
 }
 
 /** A build without a key of its own trusts the first one that the back office names, for good. */
-async function pinKey({ db, cloud, clock }: Pick<Till, 'db' | 'cloud' | 'clock'>) {
+async function pinKey({ db, cloud, clock }: ListTill) {
   const answer = await cloud.request({ path: '/api/pos/integrity/public-key', timeoutMs: PATIENCE_MS })
   const { configured, public_key, key_id } = membersOf(answer)
   if (configured !== true || typeof public_key !== 'string' || typeof key_id !== 'string') return
