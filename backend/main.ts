@@ -211,7 +211,7 @@ try {
     },
     events: { emit: (name, ...args) => bridge.broadcast(name, args) },
     copyWorker: new URL('./backup-worker.js', import.meta.url),
-    factsWorker: new URL('./facts-worker.js', import.meta.url),
+    factsReader: new URL('./facts-reader.js', import.meta.url),
   })
 } catch (error) {
   await showFatalError(host, log, error)

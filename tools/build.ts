@@ -9,7 +9,7 @@ export const mainProcess: BuildOptions = {
   entryPoints: {
     main: 'backend/main.ts',
     'backup-worker': 'packages/local-db/backup-worker.ts',
-    'facts-worker': 'backend/device/facts-worker.ts',
+    'facts-reader': 'backend/device/facts-reader.ts',
   },
   outdir: 'dist',
   bundle: true,

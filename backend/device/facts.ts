@@ -1,7 +1,9 @@
-import { Worker } from 'node:worker_threads'
+import { fork } from 'node:child_process'
+import { fileURLToPath } from 'node:url'
 import type { FactFamily, Facts } from '@zoltpos/cloud-sync/shop/machine-facts'
 import { sendTelemetry } from '@zoltpos/cloud-sync/shop/telemetry'
 import { fiscalStateForCloud } from '@zoltpos/fdm/device/state-for-cloud'
+import { inTurn } from '@zoltpos/runtime/memory'
 import { jobRuns } from '../start/jobs'
 import type { Running } from '../start/running'
 
@@ -9,20 +11,26 @@ import type { Running } from '../start/running'
 export const reportDevice = (till: Running) =>
   sendTelemetry(till, {
     version: till.host.version,
-    read: (family) => readInThread(till.factsWorker, family),
+    // Starting one holds the till up, all of them at once would be felt.
+    read: (family) => inTurn(till, 'machine facts', () => readApart(till.factsReader, family)),
     fiscalState: () => ({
       ...fiscalStateForCloud(till.settings),
       clock_relay: jobRuns('fiscalTest', till.mode),
     }),
   })
 
-const readInThread = (script: URL | undefined, family: FactFamily) =>
+// The reader starts dozens of programs, and each costs a process as large as the till tens of milliseconds.
+const readApart = (script: URL | undefined, family: FactFamily) =>
   new Promise<Facts>((resolve, reject) => {
     if (!script) return resolve({})
-    const thread = new Worker(script, { workerData: family })
-    thread.once('message', resolve)
-    thread.once('error', reject)
-    thread.once('exit', () => resolve({}))
+    const reader = fork(fileURLToPath(script), [family], {
+      execArgv: [],
+      stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+    })
+    reader.once('message', (facts) => resolve(facts as Facts))
+    reader.once('error', reject)
+    reader.once('disconnect', () => resolve({}))
     // Nobody waits for it when the till ends.
-    thread.unref()
+    reader.unref()
+    reader.channel?.unref()
   })

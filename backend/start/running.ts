@@ -25,7 +25,7 @@ export interface Boot {
   mainWindow: MainWindow
   clockGuard: ClockGuard
   /** The script that reads what this machine is made of, in a thread of its own. */
-  factsWorker?: URL
+  factsReader?: URL
   /** Address of the interface, with what its page needs to call back. */
   pageUrl(route?: string): string
   /** Lets a page of ours in that is no part of the interface, for these channels only. */

@@ -3,6 +3,8 @@ import { once } from 'node:events'
 import { startTill, type TillProcess } from '../../tests/till'
 
 const ROUNDS = 3
+/** As long as a bill gets: adding to one of thousands would be measured, too. */
+const LINES = 20
 
 /** How long a cashier waits at most for an order line while 5,000 changed articles and 20,000 changed customers come
  * down; the middle round. */
@@ -33,17 +35,19 @@ async function pull(till: TillProcess) {
 }
 
 async function longestLineDuring(till: TillProcess, work: Promise<unknown>): Promise<number> {
-  const order = await till.call('db:orders:create', { type: 'counter' })
-  const line = { order_id: order.id, product_id: 'p1', product_name: 'Article 1', qty: 1, unit_price: 3 }
+  const line = { product_id: 'p1', product_name: 'Article 1', qty: 1, unit_price: 3 }
   let isRunning = true
   const end = work.finally(() => {
     isRunning = false
   })
   let longest = 0
   while (isRunning) {
-    const start = performance.now()
-    await till.call('db:order-items:add', line)
-    longest = Math.max(longest, performance.now() - start)
+    const { id } = await till.call('db:orders:create', { type: 'counter' })
+    for (let count = 0; count < LINES && isRunning; count++) {
+      const start = performance.now()
+      await till.call('db:order-items:add', { ...line, order_id: id })
+      longest = Math.max(longest, performance.now() - start)
+    }
   }
   await end
   return longest

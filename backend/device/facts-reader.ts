@@ -1,11 +1,9 @@
-import { parentPort, workerData } from 'node:worker_threads'
 import { FAMILIES, type FactFamily } from '@zoltpos/cloud-sync/shop/machine-facts'
 import si from 'systeminformation'
 
-// One thread that reads one family of facts and ends: some of them wait for programs of the system, and the till
-// would wait with them.
+// A process of its own that reads one family of facts and ends.
 const read = (name: (typeof FAMILIES)[FactFamily][number]) => Promise.resolve(si[name]()).catch(() => null)
 
-const names = FAMILIES[workerData as FactFamily]
+const names = FAMILIES[process.argv[2] as FactFamily]
 const facts = await Promise.all(names.map(async (name) => [name, await read(name)]))
-parentPort?.postMessage(Object.fromEntries(facts))
+process.send?.(Object.fromEntries(facts), () => process.disconnect())
