@@ -68,7 +68,7 @@ test('a credit note among the lines of a reopened ticket is taken once, and come
   expect(await balances()).toEqual([50, 20])
 })
 
-test('a reopened bill that needs less of its gift card doesn’t give all of it back', async () => {
+test('a reopened bill that needs less of its gift card gives the rest back to it', async () => {
   const { call, id, add, balances, reserve, pay, waiting } = await open()
   const { id: extra } = await add(5)
   const card = { id: 'gift', media: 'gift_card' as const, ...(await reserve('REGALO50', 35)) }
@@ -77,10 +77,30 @@ test('a reopened bill that needs less of its gift card doesn’t give all of it 
   await balances()
   await call['db:orders:reopen'](id)
   await call['db:order-items:remove'](extra!)
-  // A debit is taken back as a whole or not at all: the rest goes to the guest in cash.
-  await pay(30, [{ ...waiting()[0]!, amount: 30 }])
-  expect(await call['db:orders:give-back'](id)).toMatchObject({ cash: 5 })
-  expect((await balances())[0]).toBe(15)
+  const back = await call['db:orders:give-back'](id)
+  expect(back).toMatchObject({ cash: 0, payments: [{ amount: 30 }] })
+  await pay(30, waiting())
+  expect((await balances())[0]).toBe(20)
+})
+
+test('a gift card that two guests paid with gives back what only one of them needs less', async () => {
+  const { call, id, add, balances, reserve, pay, waiting } = await open()
+  const { id: toast } = await add(10, { product_name: 'Toast' })
+  const { id: salad } = await add(5, { product_name: 'Salad' })
+  await pay(45, [{ media: 'gift_card', ...(await reserve('REGALO50', 45)) }])
+  await call['db:orders:reopen'](id)
+  const part = { order_item_id: toast!, product_name: 'Toast', qty: 1, unit_price: 10, vat_rate: 10 }
+  const payments = [{ ...waiting()[0]!, amount: 10 }]
+  written(
+    await call['db:receipts:create']({
+      ...{ order_id: id, total: 10, split_mode: 'items', split_lines: [part], payments },
+    }),
+  )
+  await call['db:order-items:remove'](salad!)
+  expect(await call['db:orders:give-back'](id)).toMatchObject({ cash: 0, payments: [{ amount: 30 }] })
+  expect((await balances())[0]).toBe(10)
+  await pay(30, waiting())
+  expect((await balances())[0]).toBe(10)
 })
 
 test('of a gift card that two guests paid with, each gets back his own part', async () => {
@@ -485,16 +505,17 @@ test.each(['by their dishes', 'in equal shares'])(
   },
 )
 
-test('what a gift card paid too much is handed out once, also when the ticket is given up after all', async () => {
+test('what a gift card paid too much is given back once, also when the ticket is given up after all', async () => {
   const { call, id, add, balances, reserve, pay, waiting } = await open()
   const { id: extra } = await add(5)
   await pay(35, [{ media: 'gift_card', ...(await reserve('REGALO50', 35)) }])
   await balances()
   await call['db:orders:reopen'](id)
   await call['db:order-items:remove'](extra!)
-  expect(await call['db:orders:give-back'](id)).toMatchObject({ cash: 5 })
+  expect(await call['db:orders:give-back'](id)).toMatchObject({ cash: 0 })
   expect(waiting()).toMatchObject([{ amount: 30 }])
-  expect(await call['db:orders:give-back'](id, { all: true })).toMatchObject({ cash: 30 })
+  expect((await balances())[0]).toBe(20)
+  expect(await call['db:orders:give-back'](id, { all: true })).toMatchObject({ cash: 0 })
   await call['db:orders:delete'](id)
-  expect((await balances())[0]).toBe(15)
+  expect((await balances())[0]).toBe(50)
 })

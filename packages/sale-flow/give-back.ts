@@ -72,7 +72,8 @@ export const giveBackSurplus = (till: Till, orderId: string, ask: Ask = {}): Pro
       db.write((tx) => writeSurplus(tx, orderId, surplus))
     }
     till.cloud.flush('giftHolds')
-    const { cards, payments } = surplus
+    till.cloud.flush('giftRefunds')
+    const { cards } = surplus
     if (cards > 0) {
       const [staff_id, details] = [ask.staff_id, { amount: cards }]
       logActivity(till, {
@@ -83,7 +84,7 @@ export const giveBackSurplus = (till: Till, orderId: string, ask: Ask = {}): Pro
         details,
       })
     }
-    return { ok: true, cash, cards, payments }
+    return { ok: true, cash, cards, payments: paymentsOn(orderById(db, orderId)!) }
   })
 
 const SURPLUS = {

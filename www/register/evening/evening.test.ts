@@ -165,13 +165,19 @@ function auditMoney({ all, office, taken }: Evening, { valid, same, paymentsOf }
     .filter(([id]) => !paidOut.includes(id))
   const out = all<{ amount: number; reason: string }>("SELECT * FROM cash_movements WHERE type = 'out'")
   const bottles = out.filter(({ reason }) => reason === 'Bottle deposits paid out')
-  // Together: a debit can only be taken back as a whole, and what is too much of it goes back in cash.
+  const paidBy = (isCounted: (media: string) => boolean) =>
+    sumOf(valid, ({ id }) => sumPayments(paymentsOf(id).filter(({ media }) => isCounted(media))))
   same(
-    'money and gift cards',
-    r2(taken + sumOf(bottles, ({ amount }) => amount) + sumOf(byCard, ([, amount]) => amount)),
-    sumOf(valid, ({ id }) => sumPayments(paymentsOf(id))),
+    'money',
+    r2(taken + sumOf(bottles, ({ amount }) => amount)),
+    paidBy((media) => media !== 'gift_card'),
     // What is handed out is rounded to coins, too.
     CENT * (valid.length + out.length),
+  )
+  same(
+    'gift cards',
+    sumOf(byCard, ([, amount]) => amount),
+    paidBy((media) => media === 'gift_card'),
   )
 }
 

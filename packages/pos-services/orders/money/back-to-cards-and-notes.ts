@@ -8,7 +8,7 @@ import {
   addDebits,
   debitsOfNote,
   lowerCreditNote,
-  lowerDebit,
+  lowerGiftDebits,
   type NoteLine,
   notesPaid,
   takenBy,
@@ -37,39 +37,21 @@ export const paidByGiftCards = (db: Db, receiptId: string): number =>
 
 export function creditGiftCards(tx: Tx, receiptId: string, euros: number): Credited[] {
   const credited: Credited[] = []
+  const lowered: string[] = []
   let missing = euros
   const payments = takenBy(tx, receiptId).payments.flatMap((line): PaymentLine[] => {
     const less = isByGiftCard(line) ? Math.min(missing, line.amount) : 0
     if (!(less > 0)) return [line]
     missing = r2(missing - less)
     credited.push({ media: 'gift_card', label: codeOf(line), amount: less })
-    const redeem_id = payLessByCard(tx, receiptId, line, less)
+    lowered.push(line.redeem_id!)
     const amount = r2(line.amount - less)
-    return redeem_id && amount > 0 ? [{ ...line, redeem_id, amount }] : []
+    return amount > 0 ? [{ ...line, amount }] : []
   })
-  if (credited.length) writeTaken(tx, receiptId, payments)
+  if (!credited.length) return credited
+  writeTaken(tx, receiptId, payments)
+  lowerGiftDebits(tx, receiptById(tx, receiptId)!.order_id, lowered)
   return credited
-}
-
-/** Guests who shared a bill may have one debit together: the others' part is taken anew, too. Answers the new debit. */
-function payLessByCard(tx: Tx, receiptId: string, line: PaymentLine, euros: number): string | undefined {
-  const { order_id } = receiptById(tx, receiptId)!
-  const id = line.redeem_id!
-  const { others } = tx
-    .prepare<{ others: number }>(
-      `SELECT TOTAL(line.value ->> 'amount') AS others FROM (
-         SELECT t.payments FROM receipt_taken t JOIN receipts r ON r.id = t.receipt_id
-         WHERE t.order_id = ? AND r.id <> ? AND r.voided = 0
-         UNION ALL SELECT prepaid_lines FROM orders WHERE id = ?
-       ) AS taken, json_each(taken.payments) AS line WHERE line.value ->> 'redeem_id' = ?`,
-    )
-    .get(order_id, receiptId, order_id, id)!
-  const left = lowerDebit(tx, { id, code: codeOf(line), amount: r2(line.amount + others) }, euros)
-  if (!left || !others) return left?.id
-  const ids = [id, left.id, order_id]
-  tx.prepare('UPDATE receipt_taken SET payments = replace(payments, ?, ?) WHERE order_id = ?').run(...ids)
-  tx.prepare('UPDATE orders SET prepaid_lines = replace(prepaid_lines, ?, ?) WHERE id = ?').run(...ids)
-  return left.id
 }
 
 /** A refund was a mistake. */

@@ -53,6 +53,31 @@ export function lowerDebit(tx: Tx, { id, code, amount }: NoteDebit, euros: numbe
   return left.amount > 0 ? notesPaid([left], queueGiftHoldCommits(tx, [left]))[0]! : null
 }
 
+/**
+ * Once an order and its receipts say that gift cards paid less. Guests who shared a bill may have one debit together: what
+ * it pays for the others stays.
+ */
+export function lowerGiftDebits(tx: Tx, orderId: string, debits: readonly string[]) {
+  for (const id of new Set(debits)) {
+    const left = tx
+      .prepare<{ code: string | null; amount: number }>(
+        `SELECT MAX(COALESCE(line.value ->> 'code', line.value ->> 'label')) AS code,
+           TOTAL(line.value ->> 'amount') AS amount
+         FROM (
+           SELECT t.payments FROM receipt_taken t JOIN receipts r ON r.id = t.receipt_id
+           WHERE t.order_id = ? AND r.voided = 0
+           UNION ALL SELECT prepaid_lines FROM orders WHERE id = ?
+         ) AS taken, json_each(taken.payments) AS line WHERE line.value ->> 'redeem_id' = ?`,
+      )
+      .get(orderId, orderId, id)!
+    const anew = lowerDebit(tx, { id, code: left.code ?? '', amount: left.amount }, 0)
+    if (!anew) continue
+    const ids = [id, anew.id, orderId]
+    tx.prepare('UPDATE receipt_taken SET payments = replace(payments, ?, ?) WHERE order_id = ?').run(...ids)
+    tx.prepare('UPDATE orders SET prepaid_lines = replace(prepaid_lines, ?, ?) WHERE id = ?').run(...ids)
+  }
+}
+
 /** After the receipt was written. */
 export function addDebits(tx: Tx, receiptId: string, more: readonly NoteDebit[]) {
   const { payments, debits } = takenBy(tx, receiptId)

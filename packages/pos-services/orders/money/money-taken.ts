@@ -8,7 +8,6 @@ import {
   queueGiftHoldReleases,
   takeOrderGiftHolds,
 } from '@zoltpos/cloud-sync/tenders/gift-holds'
-import { queueRefunds } from '@zoltpos/cloud-sync/tenders/gift-refunds'
 import { releaseHolds } from '@zoltpos/cloud-sync/tenders/shared-notes'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
@@ -22,7 +21,8 @@ import { otherMode } from '../bill/mode'
 import { type Order, orderById } from '../bill/order'
 import { releaseOrderVariants, restoreAppliedInventory } from '../bill/stock'
 import { inTurnOfOrders } from '../bill/turn'
-import { refundTaken } from './back-when-voided'
+import { lowerGiftDebits, refundTaken } from './back-when-voided'
+import { partsElsewhere } from './paid-by-receipts'
 import { creditsOf, euroPerPoint, givePointsBack, type OrderCredit, takeCredits } from './points-and-coupons'
 import {
   isByCard,
@@ -64,7 +64,7 @@ export function moneyTaken(db: Db, orderId: string): MoneyTaken | null {
   const order = orderById(db, orderId)
   if (!order) return null
   const payments = waitingOn(db, order)
-  const onCard = isGiftCard(db)
+  const onCard = isGiftCard(db, order)
   return {
     receipts: wasPractised(db, order) ? 0 : order.paid_amount,
     payments,
@@ -90,11 +90,14 @@ export function addCharges(tx: Tx, order: Order): Order {
   return orderById(tx, order.id)!
 }
 
-/** The back office reserved or took the money, and gives it back when it is asked: of a debit, all or nothing. */
+/**
+ * The back office reserved or took the money, and gives it back when it is asked. Of a debit, another till's receipt may have
+ * a part that this one doesn't know.
+ */
 const isGiftCard =
-  (db: Db) =>
-  ({ id, hold_id, redeem_id }: PaymentLine) =>
-    Boolean(hold_id || (redeem_id && !(id && isUsedUp(db, id))))
+  (db: Db, { id }: Order) =>
+  ({ hold_id, redeem_id }: PaymentLine) =>
+    Boolean(hold_id || (redeem_id && !partsElsewhere(db, id).length))
 
 type PaymentAdded =
   | { ok: true; payments: PaymentLine[] }
@@ -154,43 +157,42 @@ export interface Surplus {
   cards: number
   /** Gift cards of which nothing is needed any more. */
   holds: string[]
+  /** Debits of which less is needed, or nothing. */
   debits: string[]
 }
 
 /** Of a sale that goes on, the customer gets cash for what a card paid too much. */
 export function surplusOf(db: Db, order: Order, due: number, isGivenUp = false): Surplus {
   const lines = moneyOn(db, order)
-  const onCard = isGiftCard(db)
-  // A gift card gives back first: of what it only reserved, less is taken.
+  const onCard = isGiftCard(db, order)
+  // A gift card gives back first.
   const { used, left } = takePayments(
     [...lines.filter((line) => !onCard(line)), ...lines.filter(onCard)],
     due,
   )
-  const isNeeded = (line: PaymentLine) =>
-    used.some(({ hold_id, redeem_id }) => hold_id === line.hold_id && redeem_id === line.redeem_id)
-  const returned = left.filter((line) => onCard(line) && (line.hold_id || !isNeeded(line)))
-  const unneeded = returned.filter((line) => !isNeeded(line))
-  const money = left.filter((line) => !returned.includes(line))
+  const returned = left.filter(onCard)
+  const money = left.filter((line) => !onCard(line))
   const charged = isGivenUp ? money.filter(isByCard(db)) : []
   const overTheCounter = money.filter((line) => !charged.includes(line))
   return {
     payments: used.map(({ redeem_id, ...line }) =>
-      // Where a part of a debit is cash now, the back office could only give back all of it.
+      // Where a part of a debit is cash now, a refund would give its card that part, too.
       redeem_id && !money.some((cash) => cash.redeem_id === redeem_id) ? { ...line, redeem_id } : line,
     ),
     cash: sumPayments(overTheCounter),
     paidWith: overTheCounter.map(({ media, amount }) => ({ media, amount })),
     cards: sumPayments(charged),
-    holds: unneeded.flatMap(({ hold_id }) => hold_id ?? []),
-    debits: unneeded.flatMap(({ redeem_id }) => redeem_id ?? []),
+    // Of what is only reserved, the receipt takes less.
+    holds: holdIdsOf(returned).filter((id) => !used.some(({ hold_id }) => hold_id === id)),
+    debits: returned.flatMap(({ redeem_id }) => redeem_id ?? []),
   }
 }
 
 export function writeSurplus(tx: Tx, orderId: string, { payments, holds, debits }: Surplus) {
-  if (debits.length) queueRefunds(tx, debits)
   queueGiftHoldReleases(tx, holds)
   noteReturned(tx, orderId, payments)
   writePayments(tx, orderId, payments)
+  lowerGiftDebits(tx, orderId, debits)
 }
 
 export interface GivenBack {
@@ -216,9 +218,8 @@ export function giveBackHeld(till: Pick<Till, 'log' | 'settings'>, tx: Tx, order
 
 function giveBackGiftCards(tx: Tx, order: Order): boolean {
   const lines = paymentsOn(order)
-  const held = lines.filter(isGiftCard(tx))
+  const held = lines.filter(isGiftCard(tx, order))
   const debits = held.flatMap(({ redeem_id }) => redeem_id ?? [])
-  if (debits.length) queueRefunds(tx, debits)
   const released =
     queueGiftHoldReleases(tx, holdIdsOf(held)) + releaseHolds(tx, takeOrderGiftHolds(tx, order.id))
   if (held.length > 0) {
@@ -227,13 +228,14 @@ function giveBackGiftCards(tx: Tx, order: Order): boolean {
       order.id,
       lines.filter((line) => !held.includes(line)),
     )
+    lowerGiftDebits(tx, order.id, debits)
   }
   return released + debits.length > 0
 }
 
 /** What somebody else has paid already, and a sale with these payments would take once more. */
 export function paidTwice(db: Db, order: Order, spent: Spent, dueAfterwards: number): number {
-  const onCard = isGiftCard(db)
+  const onCard = isGiftCard(db, order)
   const left = paymentsWithout(order, spent).filter((line) => !onCard(line))
   return Math.max(0, r2(sumPayments(left) - dueAfterwards))
 }
@@ -246,7 +248,7 @@ export function settleHeld(tx: Tx, { id }: Order): number {
   const order = orderById(tx, id)!
   const payments = waitingOn(tx, order)
   if (!payments.length && !order.gift_holds) return 0
-  const onCard = isGiftCard(tx)
+  const onCard = isGiftCard(tx, order)
   const toHandBack = sumPayments(payments.filter((line) => !onCard(line)))
   if (roundToCashStep(toHandBack, cashStep(tx)) > 0) return toHandBack
   giveBackGiftCards(tx, addCharges(tx, order))
