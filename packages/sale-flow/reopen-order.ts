@@ -12,7 +12,7 @@ import { activeOrderOf, orderById } from '@zoltpos/pos-services/orders/bill/orde
 import { restoreAppliedInventory } from '@zoltpos/pos-services/orders/bill/stock'
 import { inTurnOfOrders } from '@zoltpos/pos-services/orders/bill/turn'
 import { putTakenBack } from '@zoltpos/pos-services/orders/money/back-when-voided'
-import { recomputePaidAmount, sharesElsewhere } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
+import { recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import { paymentsOn } from '@zoltpos/pos-services/orders/money/waiting-payments'
 import { bcastTable } from '@zoltpos/pos-services/orders/peers/announce'
 import { isClosedByPeer } from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
@@ -223,9 +223,9 @@ const putBackIntoService = (till: Till, orderId: string) =>
     // What another till took for it is still paid there.
     sumPaidElsewhere(tx, orderId)
     tx.prepare(
-      `UPDATE orders SET status = 'in-progress', closed_at = NULL, split_people = NULL, split_paid_slices = ?,
+      `UPDATE orders SET status = 'in-progress', closed_at = NULL, split_people = NULL,
          inventory_applied = 0, inventory_applied_lines = NULL, updated_at = ?, version = version + 1
        WHERE id = ?`,
-    ).run(sharesElsewhere(tx, orderId), isoStamp(till.clock.now()), orderId)
+    ).run(isoStamp(till.clock.now()), orderId)
     recomputePaidAmount(tx, orderId)
   })

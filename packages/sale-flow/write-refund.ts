@@ -39,7 +39,7 @@ import type { CardsTakenBack } from './refund-gift-cards'
 import { isToBeFetched, refundPoints, shareBack } from './refund-points'
 import { wholeLines } from './refund-slip'
 import { putBack } from './refund-stock'
-import { type PreparedRefund, paymentsOf, refundedTotal } from './ways-back'
+import { type PreparedRefund, paymentsOf } from './ways-back'
 import { type WrittenReceipt, writeReceipt } from './write-receipt'
 
 export interface AskedRefund {
@@ -120,14 +120,7 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
     { now, log: till.log },
   )
   linkFdmEvent(tx, till.log, fdm?.eventId, written.id, 'refund')
-  if (isOpen) {
-    recomputePaidAmount(tx, source.order_id)
-    // Or the last guest would pay for this one, too.
-    if (source.split_mode && refundedTotal(tx, source.id) > source.total - 0.005)
-      tx.prepare(
-        'UPDATE orders SET split_paid_slices = MAX(0, COALESCE(split_paid_slices, 0) - 1) WHERE id = ?',
-      ).run(source.order_id)
-  }
+  if (isOpen) recomputePaidAmount(tx, source.order_id)
   if (isFetchedLater) {
     const credited = notes.map(({ src, qty, unitEff }) => ({
       order_item_id: src.id,

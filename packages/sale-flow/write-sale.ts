@@ -140,7 +140,8 @@ function receiptOf(
     split_lines,
     split_mode: (split_lines && request.split_mode) || null,
     payment_id: request.payment_id,
-    split_people: request.split_people,
+    // The second share is one of two at least.
+    split_people: request.split_people ?? request.split_paid_slices,
     training,
     cloud_status: training || !hasBackOffice(till) ? 'disabled' : 'pending',
   }
@@ -177,7 +178,8 @@ function write(till: Till, tx: Tx, asked: AskedSale, signed: SaleSignature): Wri
     verdict,
   })
   recomputePaidAmount(tx, order_id)
-  noteSplitProgress(tx, sale)
+  const { split_people } = sale.request
+  if (split_people) tx.prepare('UPDATE orders SET split_people = ? WHERE id = ?').run(split_people, order_id)
   const gift = settleGiftHolds(tx, sale, training, { ...receipt, settled, before: bill.settled })
   const document = recordFiscalDocument(tx, till, id, signed)
   if (!training) {
@@ -224,15 +226,6 @@ function write(till: Till, tx: Tx, asked: AskedSale, signed: SaleSignature): Wri
     hasGiftHolds: gift.holds > 0,
     paid: paid ? order : null,
   }
-}
-
-function noteSplitProgress(tx: Tx, { order_id, request }: CheckedSale) {
-  const { split_people, split_paid_slices } = request
-  if (split_people == null && split_paid_slices == null) return
-  tx.prepare(
-    `UPDATE orders SET split_people = COALESCE(?, split_people),
-       split_paid_slices = COALESCE(MAX(?, split_paid_slices + 1), split_paid_slices) WHERE id = ?`,
-  ).run(split_people, split_paid_slices, order_id)
 }
 
 /** Holds of gift cards are debited with the receipt; a training sale gives them back. */

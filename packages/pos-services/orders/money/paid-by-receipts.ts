@@ -96,13 +96,15 @@ export const partsElsewhere = (db: Db, orderId: string): PaidPart[] =>
       return { ...part, paid_qty: qty, settled: known }
     })
 
-/** How many guests have paid their share on other tills, and didn't get it back. */
-export function sharesElsewhere(db: Db, orderId: string): number {
-  const parts = partsElsewhere(db, orderId).filter(({ voided }) => !voided)
+/** How many guests have paid their share, and didn't get it back. */
+function sharesIn(parts: PaidPart[]): number {
+  const valid = parts.filter(({ voided }) => !voided)
   const kept = (sale: PaidPart) =>
-    parts.reduce((sum, { refund_of, total }) => sum + (refund_of === sale.id ? total : 0), sale.total)
-  return parts.filter((part) => part.split_people && (part.total === 0 || kept(part) > 0.005)).length
+    valid.reduce((sum, { refund_of, total }) => sum + (refund_of === sale.id ? total : 0), sale.total)
+  return valid.filter((part) => part.split_people && (part.total === 0 || kept(part) > 0.005)).length
 }
+
+export const sharesElsewhere = (db: Db, orderId: string) => sharesIn(partsElsewhere(db, orderId))
 
 /** On every till, as far as this one has heard. */
 export const paidParts = (db: Db, orderId: string): PaidPart[] => [
@@ -133,7 +135,7 @@ export function countLateRefunds(tx: Tx, orderId: string) {
   }
 }
 
-/** The only writer of what was paid and settled. What went back to a guest is owed again. */
+/** The only writer of what was paid and settled, and by how many guests. What went back to one is owed again. */
 export function recomputePaidAmount(tx: Tx, orderId: string) {
   const order = tx
     .prepare<{ total: number; peer: number | null }>(
@@ -142,16 +144,15 @@ export function recomputePaidAmount(tx: Tx, orderId: string) {
     .get(orderId)
   if (!order) return
   const paid_amount = r2(ownPaidAmount(tx, orderId) + numberOf(order.peer))
-  const parts = paidParts(tx, orderId).filter(({ voided, settled }) => !voided && settled)
+  const receipts = paidParts(tx, orderId)
+  const parts = receipts.filter(({ voided, settled }) => !voided && settled)
   const untold = r2(paid_amount - parts.reduce((sum, { total }) => sum + total, 0))
   const all = parts.map(({ settled }) => settled!)
   if (untold)
     all.push(settledOf({ settled: null, paid_amount: untold, total: order.total }, linesOf(tx, orderId)))
-  tx.prepare(`UPDATE orders SET paid_amount = ?, settled = ?, updated_at = datetime('now') WHERE id = ?`).run(
-    paid_amount,
-    all.length ? JSON.stringify(all.reduce(addSettled)) : null,
-    orderId,
-  )
+  tx.prepare(
+    `UPDATE orders SET paid_amount = ?, settled = ?, split_paid_slices = ?, updated_at = datetime('now') WHERE id = ?`,
+  ).run(paid_amount, all.length ? JSON.stringify(all.reduce(addSettled)) : null, sharesIn(receipts), orderId)
 }
 
 const linesOf = (db: Db, orderId: string) =>

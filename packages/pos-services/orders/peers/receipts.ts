@@ -3,33 +3,18 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { fieldsOf, isRecord, numberOr, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import { r2 } from '@zoltpos/pos-core/money'
 import { settledFrom } from '@zoltpos/pos-core/settled'
-import {
-  addQty,
-  type LineQty,
-  type PaidPart,
-  paidParts,
-  partsElsewhere,
-  sharesElsewhere,
-} from '../money/paid-by-receipts'
+import { addQty, type LineQty, type PaidPart, paidParts, partsElsewhere } from '../money/paid-by-receipts'
 
 // Tills tell each other what was taken receipt by receipt: two of them may take their halves at the same moment, and sums
 // alone wouldn't tell one half from the other.
 
 /** Learns what another till knows of the payments. Answers whether that was news. */
 export function learnPaidParts(tx: Tx, orderId: string, told: readonly PaidPart[]): boolean {
-  const shares = sharesElsewhere(tx, orderId)
   const news = notePaidParts(tx, orderId, told)
   if (!news.length) return false
   sumPaidElsewhere(tx, orderId)
-  // Whoever pays the next share counts these, too.
-  tx.prepare(
-    `UPDATE orders SET split_people = COALESCE(?, split_people), split_paid_slices = MAX(0, split_paid_slices + ?)
-     WHERE id = ?`,
-  ).run(
-    news.findLast(({ split_people }) => split_people)?.split_people,
-    sharesElsewhere(tx, orderId) - shares,
-    orderId,
-  )
+  const people = news.findLast(({ split_people }) => split_people)?.split_people
+  if (people) tx.prepare('UPDATE orders SET split_people = ? WHERE id = ?').run(people, orderId)
   return true
 }
 
