@@ -16,6 +16,7 @@ interface BillLine extends TaxedLine, PromotableLine {
   unit_price: number
   vat_rate: number
   bottles: string | null
+  credit_note: string | null
   ordered_as: string | null
 }
 
@@ -34,7 +35,7 @@ export function billOf(db: Db, orderId: string, at: Instant, promotion?: number)
     .prepare<BillLine>(
       `SELECT id, parent_item_id, product_id, product_name, qty, unit_price, vat_rate,
          COALESCE(discount_value, 0) AS discount_value, discount_type, combo_id, gift_card_code,
-         bottles, origin_device, ordered_as
+         bottles, credit_note, origin_device, ordered_as
        FROM order_items WHERE order_id = ? ORDER BY course, created_at, rowid`,
     )
     .all(orderId)

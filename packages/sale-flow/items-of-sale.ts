@@ -2,6 +2,7 @@ import type { Db } from '@zoltpos/local-db/store'
 import { storedJson, storedList } from '@zoltpos/local-db/stored-json'
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { lineNet } from '@zoltpos/pos-core/bill'
+import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { numberOf, r2, toCents } from '@zoltpos/pos-core/money'
 import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { settledFrom } from '@zoltpos/pos-core/settled'
@@ -17,9 +18,6 @@ export interface SoldItem extends Omit<OrderedLine, 'created_at'> {
   /** What promotions took off it, where that was signed. */
   offers?: number
 }
-
-/** What a credit note has paid: no goods, and nothing that anybody brings back. */
-export const isOfNote = ({ credit_note }: Pick<SoldItem, 'credit_note'>) => Boolean(credit_note)
 
 /** Only what this receipt sold can come back: neither what another guest had paid nor what was ordered later. */
 export const itemsOfSale = (db: Db, source: Pick<ReceiptRow, 'id' | 'order_id'>): SoldItem[] =>
@@ -46,7 +44,7 @@ export const soldItem = (line: OrderedLine): SoldItem => ({
 
 /** Of a dish that guests shared, a receipt has the part that its guest paid. */
 export const unitsOf = ({ settled }: ReceiptRow, line: SoldItem): number =>
-  isOfNote(line) ? line.qty : (settledFrom(storedJson(settled))?.qty[line.id] ?? line.qty)
+  isCreditNote(line) ? line.qty : (settledFrom(storedJson(settled))?.qty[line.id] ?? line.qty)
 
 /** Where a fiscal module has signed what each line cost, that holds: a promotion is for one article. */
 export function asSigned({ fiscal }: Till, source: ReceiptRow, sold: readonly SoldItem[]): SoldItem[] {
@@ -102,7 +100,7 @@ export function asCharged(
 function withNotesPart(sold: readonly SoldItem[], settled: ReceiptRow['settled']): readonly SoldItem[] {
   const { qty = {} } = settledFrom(storedJson(settled)) ?? {}
   return sold.map((item) => {
-    const part = isOfNote(item) ? (qty[item.id] ?? item.qty) / item.qty : 1
+    const part = isCreditNote(item) ? (qty[item.id] ?? item.qty) / item.qty : 1
     return part === 1 ? item : { ...item, unit_price: r2(item.unit_price * part) }
   })
 }

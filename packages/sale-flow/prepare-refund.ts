@@ -1,12 +1,13 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { lineNet } from '@zoltpos/pos-core/bill'
+import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { buildRefund, paidRatioOf } from '@zoltpos/pos-core/refund-quantities'
 import { HAS_NUMBER, IS_SIGNED } from '@zoltpos/receipt/paper-number'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { orderLines } from '@zoltpos/receipt/sale-pricing'
 import type { Till } from '@zoltpos/till/till'
-import { asSigned, isOfNote, itemsOfSale, type SoldItem, soldItem } from './items-of-sale'
+import { asSigned, itemsOfSale, type SoldItem, soldItem } from './items-of-sale'
 import { linesGivenBack, refundedQtyByItem } from './refund-stock'
 import { type PreparedRefund, type TooMuch, withMoney } from './ways-back'
 
@@ -53,8 +54,8 @@ export function prepareRefund(till: Till, request: RefundRequest): PreparedRefun
   if (!source) return { ok: false, reason: 'not_found' }
   const all = asSigned(till, source, itemsOfSale(db, source))
   // A credit note is no goods: it has paid for them.
-  const sold = all.filter((line) => !isOfNote(line))
-  const byNotes = all.filter(isOfNote).reduce((sum, note) => sum - lineNet(note), 0)
+  const sold = all.filter((line) => !isCreditNote(line))
+  const byNotes = all.filter(isCreditNote).reduce((sum, note) => sum - lineNet(note), 0)
   const paid = source.total + byNotes
   const refund = buildRefund(
     [...sold, ...soldByOthers(db, source.order_id, all)],

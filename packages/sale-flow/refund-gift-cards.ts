@@ -8,10 +8,11 @@ import {
   giftCardRedeemCloud,
 } from '@zoltpos/cloud-sync/tenders/tenders'
 import type { Db } from '@zoltpos/local-db/store'
+import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { r2 } from '@zoltpos/pos-core/money'
 import { type ReceiptRow, receiptById } from '@zoltpos/receipt/receipt-row'
 import type { Till } from '@zoltpos/till/till'
-import { asCharged, isOfNote, itemsOfSale } from './items-of-sale'
+import { asCharged, itemsOfSale } from './items-of-sale'
 import { type PreparedRefund, type TooMuch, withMoney } from './ways-back'
 
 /** What a refund takes off the gift cards that it pays out. */
@@ -87,7 +88,7 @@ export async function worthOfCards(
   const loaded = cardsLoaded(till.db, refund.source)
   const leftOnCards: CardLeft[] = []
   const lines: PreparedRefund['lines'] = []
-  for (const line of refund.lines.filter(({ src }) => !isOfNote(src))) {
+  for (const line of refund.lines.filter(({ src }) => !isCreditNote(src))) {
     const { gift_card_code: code } = line.src
     if (!code) {
       lines.push(line)

@@ -1,10 +1,11 @@
+import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { r2 } from '@zoltpos/pos-core/money'
 import { labelOnPaper, PAYMENT_MEDIA } from '@zoltpos/pos-core/payments'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { asPieces } from '@zoltpos/pos-core/weight'
 import { centred, fmtMoney } from '@zoltpos/receipt/text'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
-import { isOfNote, type SoldItem } from './items-of-sale'
+import type { SoldItem } from './items-of-sale'
 import { type PreparedRefund, waysBack } from './ways-back'
 import type { WrittenReceipt } from './write-receipt'
 
@@ -33,7 +34,7 @@ export function refundSlip(
   refund: WrittenReceipt & { points: number },
   footer: string[],
 ): TicketLine[] {
-  const goods = wholeLines(lines).filter(({ src }) => !isOfNote(src))
+  const goods = wholeLines(lines).filter(({ src }) => !isCreditNote(src))
   const ways = waysBack({ lines, payments }).map(({ media, label, amount }) => {
     const name =
       media === 'avoir' ? label : `${PAYMENT_MEDIA[media].names[1]} ${labelOnPaper({ media, label })}`

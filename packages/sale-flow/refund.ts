@@ -4,7 +4,7 @@ import { finishEarlier, madeUnattended, signThenWrite } from '@zoltpos/fiscal-en
 import { type Errand, errandsOf } from '@zoltpos/local-db/errands'
 import type { Db } from '@zoltpos/local-db/store'
 import { lineNet } from '@zoltpos/pos-core/bill'
-import { isCreditLine } from '@zoltpos/pos-core/cart-lines'
+import { isCreditLine, isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { DUST } from '@zoltpos/pos-core/settled'
@@ -23,7 +23,7 @@ import { orderLines } from '@zoltpos/receipt/sale-pricing'
 import { perTill } from '@zoltpos/runtime/memory'
 import { type FiscalAnswer, type FiscalFailure, type RtRefusal, signedBy } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
-import { isOfNote, itemsOfSale, type SoldItem, unitsOf } from './items-of-sale'
+import { itemsOfSale, type SoldItem, unitsOf } from './items-of-sale'
 import { findSale, prepareRefund, type RefundRequest } from './prepare-refund'
 import { giveCardsBack, reserveCards, sellsGiftCards, worthOfCards } from './refund-gift-cards'
 import { pointsFor } from './refund-points'
@@ -57,7 +57,7 @@ export function lookUpRefund({ db, clock, settings }: Till, asked: { number: num
       payment_method,
       refunded_total: refundedTotal(db, id),
     },
-    items: itemsOfSale(db, receipt).filter((line) => !isOfNote(line)),
+    items: itemsOfSale(db, receipt).filter((line) => !isCreditNote(line)),
     refunded_qty: refundedQtyByItem(db, id),
   } as const
 }
@@ -224,7 +224,7 @@ const isAllAtOnce = (
   sold.every(
     (line) =>
       !lineNet(line) ||
-      isOfNote(line) ||
+      isCreditNote(line) ||
       lines.reduce((qty, { src, qty: back }) => (src.id === line.id ? qty + back : qty), 0) > line.qty - DUST,
   )
 

@@ -1,5 +1,6 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { lineNet } from '@zoltpos/pos-core/bill'
+import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { normalizeMedia, PAYMENT_MEDIA, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
 import type { RefundLine } from '@zoltpos/pos-core/refund-quantities'
@@ -8,7 +9,7 @@ import { paidByGiftCards, paidByNote } from '@zoltpos/pos-services/orders/money/
 import { isClosedByPeer } from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
 import { paymentsKept } from '@zoltpos/receipt/payments-kept'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
-import { asCharged, isOfNote, itemsOfSale, type SoldItem } from './items-of-sale'
+import { asCharged, itemsOfSale, type SoldItem } from './items-of-sale'
 import { linesGivenBack } from './refund-stock'
 
 // Money goes back the way it came: first what the sale took over the counter, then what others have paid for it.
@@ -35,7 +36,7 @@ const moneyBy = (method: string | undefined) => (method && method !== 'cash' ? '
 export const waysBack = ({ lines, payments }: Pick<PreparedRefund, 'lines' | 'payments'>) => [
   ...payments.map(({ media, label = null, amount }) => ({ media, label, amount })),
   ...lines
-    .filter(({ src }) => isOfNote(src))
+    .filter(({ src }) => isCreditNote(src))
     .map(({ src, qty, unitEff }) => ({
       media: 'avoir' as const,
       label: src.product_name,
@@ -139,7 +140,7 @@ const backFor = ({ before }: Books, { id }: SoldItem) =>
 /** Bottles that were handed in have paid, until their customer takes them along again. */
 const bottlesKept = (books: Books, lines: PreparedRefund['lines']): number =>
   books.sold
-    .filter((line) => lineNet(line) < 0 && !isOfNote(line))
+    .filter((line) => lineNet(line) < 0 && !isCreditNote(line))
     .reduce((sum, line) => {
       const now = worthOf(lines.filter(({ src }) => src.id === line.id))
       return sum - lineNet(line) - backFor(books, line) + now
@@ -148,7 +149,7 @@ const bottlesKept = (books: Books, lines: PreparedRefund['lines']): number =>
 /** What credit notes have paid of a sale and didn't get back; `lost` is what none can be credited with any more. */
 function notesLeft(db: Db, { order_id }: ReceiptRow, books: Books) {
   let lost = 0
-  const lines = books.sold.filter(isOfNote).map((src) => {
+  const lines = books.sold.filter(isCreditNote).map((src) => {
     const left = r2(-lineNet(src) - backFor(books, src))
     const amount = isSharedNote(db, order_id, src) ? 0 : Math.min(left, paidByNote(db, { ...src, order_id }))
     lost += left - amount

@@ -6,6 +6,7 @@ import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedJson } from '@zoltpos/local-db/stored-json'
 import { lineNet } from '@zoltpos/pos-core/bill'
+import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { legacyTotalsFromLines, sumPayments } from '@zoltpos/pos-core/payments'
@@ -33,7 +34,7 @@ import { type ReceiptRow, receiptById } from '@zoltpos/receipt/receipt-row'
 import type { FiscalAnswer } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { linkFdmEvent } from './fiscal-links'
-import { isOfNote, unitsOf } from './items-of-sale'
+import { unitsOf } from './items-of-sale'
 import type { RefundRequest } from './prepare-refund'
 import type { CardsTakenBack } from './refund-gift-cards'
 import { isToBeFetched, refundPoints, shareBack } from './refund-points'
@@ -79,10 +80,10 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
   const now = till.clock.now()
   const isFetchedLater = isToBeFetched(tx, order, refund, now)
   const owed = isFetchedLater ? leftOfOrder(tx, order.id, now).due : 0
-  const notes = lines.filter(({ src }) => isOfNote(src))
+  const notes = lines.filter(({ src }) => isCreditNote(src))
   // Of a dish that guests shared, the part of this one.
   const takenOff = lines.map(({ src, qty }) =>
-    isFetchedLater && !isOfNote(src)
+    isFetchedLater && !isCreditNote(src)
       ? { order_item_id: src.id, qty: (qty * unitsOf(source, src)) / src.qty }
       : null,
   )
@@ -163,10 +164,11 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
 function takenBack(db: Db, refund: PreparedRefund, isFetchedLater: boolean): Settled {
   const { source, lines } = refund
   const settled = settledFrom(storedJson(source.settled)) ?? NOTHING_SETTLED
-  const owed = isFetchedLater ? lines.filter(({ src }) => !isOfNote(src)) : lines
+  const owed = isFetchedLater ? lines.filter(({ src }) => !isCreditNote(src)) : lines
   const back = owed.map(({ src, qty, unitEff }) => ({
     order_item_id: src.id,
-    qty: -numberOf(settled.qty[src.id]) * (isOfNote(src) ? (qty * unitEff) / lineNet(src) : qty / src.qty),
+    qty:
+      -numberOf(settled.qty[src.id]) * (isCreditNote(src) ? (qty * unitEff) / lineNet(src) : qty / src.qty),
   }))
   return { ...shareOf(settled, -offersBack(db, refund, settled)), qty: chosenQty(back) }
 }

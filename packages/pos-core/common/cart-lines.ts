@@ -17,12 +17,12 @@ export const isCreditLine = ({
 /** An article that costs less than nothing, such as a returned cup, is money for bottles. */
 export const bottlesAt = (price: number | null | undefined) => (numberOf(price) < 0 ? 'returned' : null)
 
-type MarkedLine = PricedLine & Pick<LineFields, 'unit_price' | 'product_id' | 'bottles'>
+type MarkedLine = PricedLine & Pick<LineFields, 'unit_price' | 'product_id' | 'bottles' | 'credit_note'>
 
 export const isBottles = (line: MarkedLine) => isCreditLine(line) && Boolean(line.bottles)
 
-/** What isn't for bottles only pays: nobody gets money for it. */
-export const isCreditNote = (line: MarkedLine) => isCreditLine(line) && !isBottles(line)
+/** What a credit note pays: no goods, and nothing that anybody brings back or gets money for. */
+export const isCreditNote = ({ credit_note }: Pick<LineFields, 'credit_note'>) => Boolean(credit_note)
 
 /**
  * Returned bottles may be worth more than the goods beside them: the rest is the customer's, in cash. A credit note only
