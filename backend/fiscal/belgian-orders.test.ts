@@ -54,6 +54,64 @@ test('returned cups and bottles are signed at a table as they are at the sale', 
   expect(sold).toEqual(ordered)
 })
 
+/** Each event's lines, as an inspector reads them. */
+const linesOf = ({ log }: Awaited<ReturnType<typeof openBelgianShop>>['fdm']) =>
+  log.map(({ input: { transaction, transfer } }) =>
+    (transaction ?? transfer!.from[0]!.transaction).transactionLines.map(
+      ({ mainProduct: { quantity, quantityType, productName }, lineTotal }) =>
+        `${quantity} ${quantityType} ${productName} ${lineTotal}`,
+    ),
+  )
+
+test.each([
+  ['kg', 1],
+  ['g', 1000],
+] as const)('each steak weighed in %s comes, moves and goes under its own name', async (unit, factor) => {
+  const { till, order, orders, pay, run, fdm, channels } = await openBelgianShop()
+  run("UPDATE products SET sold_by_weight = 1, weight_unit = ? WHERE id = 'bag'", unit)
+  const steak = (kilograms: number) => ({
+    product_id: 'bag',
+    product_name: `Steak (${(kilograms * factor).toFixed(3)} ${unit})`,
+    qty: kilograms * factor,
+    unit_price: 31.9 / factor,
+  })
+  const [small, large] = [steak(0.35), steak(0.42)]
+  order('o1', [small, large], { table_id: 't4' })
+  await till.fiscal.belgian.syncOrder('o1', CASHIER.id)
+  expect(await transferTable(till, 't4', 't5', CASHIER.id)).toMatchObject({ ok: true })
+  orders['db:order-corrections:add']({ order_id: 'o1', ...large })
+  await orders['db:order-items:remove']('o1-2')
+  const removed = channels['fdm:order-removed']('o1')
+  written(await pay('o1', 11.17, by))
+  expect(linesOf(fdm)).toEqual([
+    [`0.35 KILOGRAM ${small.product_name} 11.17`, `0.42 KILOGRAM ${large.product_name} 13.4`],
+    [`-0.35 KILOGRAM ${small.product_name} -11.17`, `-0.42 KILOGRAM ${large.product_name} -13.4`],
+    [`-0.42 KILOGRAM ${large.product_name} -13.4`],
+    [`0.35 KILOGRAM ${small.product_name} 11.17`],
+  ])
+  expect(removed).toEqual([{ name: large.product_name, qty: -large.qty, amount: -13.4 }])
+})
+
+test('what 1.2 has signed under one name gets its names with the next event, and no event without need', async () => {
+  const { till, order, run, fdm } = await openBelgianShop()
+  const { syncOrder } = till.fiscal.belgian
+  const pizzas = [{}, { product_name: 'Pizza · L' }]
+  for (const [id, table_id, lines] of [
+    ['o1', 't4', pizzas],
+    ['o2', 't5', [{ qty: 2 }]],
+  ] as const) {
+    order(id, [...lines], { table_id })
+    run(
+      `INSERT INTO fdm_order_lines (order_id, line_key, product_id, name, unit_price, vat_rate, qty)
+       VALUES (?, 'pizza|10|12', 'pizza', 'Pizza', 10, 12, 2)`,
+      id,
+    )
+    await syncOrder(id, CASHIER.id)
+    await syncOrder(id, CASHIER.id)
+  }
+  expect(linesOf(fdm)).toEqual([['-1 PIECE Pizza -10', '1 PIECE Pizza · L 10']])
+})
+
 test('an order whose answer was lost is not signed again with the next dish', async () => {
   const { till, fdm, order, run, signed } = await openBelgianShop()
   const { syncOrder } = till.fiscal.belgian

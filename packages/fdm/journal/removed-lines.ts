@@ -1,11 +1,12 @@
 import { beSceActive } from '@zoltpos/fiscal-engine/devices'
 import { numberOf } from '@zoltpos/pos-core/money'
+import { ofKilograms, WEIGHT, weightUnitOf } from '@zoltpos/pos-core/weight'
 import { orderRemovalLog, RemovedAccumulator } from '@zoltpos/pos-services/orders/bill/removals'
 import { orderRemovedLines } from '@zoltpos/pos-services/orders/bill/removed-lines'
 import { allSigned } from '@zoltpos/pos-services/orders/peers/signed-lines'
 import { round2 } from '../amounts'
 import { readConfig } from '../device/config'
-import type { Transaction } from '../event'
+import type { Product, Transaction } from '../event'
 import { currentOrderSnapshot, orderDelta, toPosLine } from '../lines/order-snapshot'
 import { buildTransaction } from '../lines/transaction'
 import type { FdmTill } from '../till'
@@ -30,10 +31,11 @@ export function fdmRemovedLines(till: FdmTill, orderId: string | null | undefine
   const covered = new Map<string, number>()
   for (const transaction of [...signed, buildTransaction(waiting)]) {
     for (const { mainProduct, lineTotal } of transaction?.transactionLines ?? []) {
-      const { negQuantityReason, productName: name, quantity } = mainProduct
+      const { negQuantityReason, productName: name } = mainProduct
       if (negQuantityReason !== 'CORRECTION') continue
-      removed.add(name, quantity, lineTotal)
-      covered.set(name, (covered.get(name) ?? 0) - quantity)
+      const qty = orderedQty(mainProduct)
+      removed.add(name, qty, lineTotal)
+      covered.set(name, (covered.get(name) ?? 0) - qty)
     }
   }
   for (const { product_name: name, qty, unit_price } of orderRemovalLog(db, orderId)) {
@@ -44,3 +46,9 @@ export function fdmRemovedLines(till: FdmTill, orderId: string | null | undefine
   }
   return removed.lines()
 }
+
+/** The module counts in kilograms, the order in the article's unit, which stands behind the name. */
+const orderedQty = ({ productName, quantity, quantityType }: Product): number =>
+  quantityType === 'KILOGRAM'
+    ? ofKilograms(quantity, weightUnitOf({ weight_unit: WEIGHT.exec(productName)?.[2] }))
+    : quantity

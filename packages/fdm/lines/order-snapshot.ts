@@ -3,10 +3,13 @@ import { billOf } from '@zoltpos/bill/totals'
 import type { Db } from '@zoltpos/local-db/store'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { toCents } from '@zoltpos/pos-core/money'
+import type { WeightUnit } from '@zoltpos/pos-core/ordered-as'
+import { weighedIn } from '@zoltpos/pos-core/weight'
 import { orderIsTakeaway } from '@zoltpos/pos-services/orders/bill/service-vat'
-import { MENU, type SignedLine } from '@zoltpos/pos-services/orders/peers/signed-lines'
-import { round2, sumOf } from '../amounts'
+import { MENU, namedKey, type SignedLine, signedUnit } from '@zoltpos/pos-services/orders/peers/signed-lines'
+import { round2, round4, sumOf } from '../amounts'
 import type { Language } from '../event'
+import { weighed } from './articles'
 import { changeLabel } from './change-labels'
 import {
   asMenu,
@@ -33,16 +36,17 @@ const baseKey = ({
   unit_price,
   vat_rate,
 }: Pick<KeyParts, 'product_id' | 'name' | 'unit_price' | 'vat_rate'>) =>
-  `${product_id ?? name}|${round2(unit_price)}|${vat_rate}`
+  // A gram costs less than a cent.
+  `${product_id ?? name}|${round4(unit_price)}|${vat_rate}`
 
-function lineKey(line: KeyParts): string {
+function lineKey(line: KeyParts, unit: WeightUnit | null): string {
   const part = (letter: string, amount: number, percent: number | null) =>
     amount > 0 ? `|${letter}${percent === null ? `a${Math.round(amount * 1e4) / 1e4}` : `p${percent}`}` : ''
-  return (
+  const key =
     baseKey(line) +
     part('d', line.unit_discount, line.discount_pct) +
     part('o', line.order_unit_discount, line.order_discount_pct)
-  )
+  return namedKey(key, line.name, unit)
 }
 
 /** What receipts have sold of the order. */
@@ -77,7 +81,7 @@ export function currentOrderSnapshot(
       order_unit_discount: share > 0 ? round6(share / qty) : 0,
       order_discount_pct: share > 0 && discount?.discount_type === 'percent' ? discount.discount_value : null,
     }
-    const key = lineKey(line)
+    const key = lineKey(line, weighedIn(item, article ?? undefined))
     const before = byKey.get(key)
     if (before) before.qty = round3(before.qty + qtyOf(item))
     else byKey.set(key, { ...line, line_key: key, qty: round3(qtyOf(item)) })
@@ -157,18 +161,21 @@ export function toPosLine(
       amount: round2(Math.abs(qty) * line.order_unit_discount),
     },
   ]
+  const unit = signedUnit(line)
+  const sold = unitPrice < 0 ? takenBack(qty, unitPrice) : { qty, unitPrice }
   const posLine: SaleLine = {
     productId: article?.code ?? product_id,
     name,
-    qty,
-    unitPrice,
+    ...sold,
+    ...(unit && weighed(unit, sold.qty, sold.unitPrice)),
+    // Rounded with its sign, half a cent would stay behind when the line goes.
+    price: Math.sign(qty) * round2(Math.abs(qty) * unitPrice),
     vatRate,
     departmentId: line.department_id,
     departmentName: line.department_name,
     changes: changes.filter(({ amount }) => toCents(amount) > 0),
     ...(article?.untaxed && !isBeVatRate(vatRate) && { outOfScope: true }),
     ...(reason && { negReason: reason }),
-    ...(unitPrice < 0 && takenBack(qty, unitPrice)),
     ...(unitPrice < 0 && !product_id && CREDIT),
   }
   return menuId && article

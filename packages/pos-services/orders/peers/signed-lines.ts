@@ -4,6 +4,7 @@ import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import { type Fields, fieldsOf, isRecord, numberOr } from '@zoltpos/pos-core/fields'
+import type { WeightUnit } from '@zoltpos/pos-core/ordered-as'
 
 // What fiscal modules were told of a table's order travels with it: the next till to sign knows what the others have.
 
@@ -36,13 +37,24 @@ export const PENDING_EVENT = 'fdm.pending'
 const JOURNAL = 'fdm.journal_uid'
 const journalName = (db: Db) => readSetting(db, JOURNAL)
 
+/** Two steaks cost the same by weight and are two dishes. Behind their names stands the unit of what was weighed. */
+export const namedKey = (key: string, name: string, unit: WeightUnit | null) => `${key}|${name}|${unit ?? ''}`
+
+/** What one unit of the line's quantity weighs; null where the module was told of pieces. */
+export const signedUnit = ({ line_key }: SignedLine) =>
+  (/\|(kg|hg|g)$/.exec(line_key)?.[1] ?? null) as WeightUnit | null
+
+/** Until 1.3: 1.2 told of all that cost the same under the first one's name, as pieces. Its keys end with a number. */
+const withName = (line: SignedLine): SignedLine =>
+  /\d$/.test(line.line_key) ? { ...line, line_key: namedKey(line.line_key, line.name, null) } : line
+
 const LEAST = 1e-9
 const round3 = (qty: number) => Math.round(qty * 1000) / 1000 + 0
 
 /** Puts the lines of one list under another's. */
 export function joinSigned(into: readonly SignedLine[], from: readonly SignedLine[]): SignedLine[] {
-  const byKey = new Map(into.map((line) => [line.line_key, { ...line }]))
-  for (const line of from) {
+  const byKey = new Map<string, SignedLine>()
+  for (const line of [...into, ...from].map(withName)) {
     const before = byKey.get(line.line_key)
     if (before) before.qty = round3(before.qty + line.qty)
     else byKey.set(line.line_key, { ...line })
@@ -139,16 +151,19 @@ const articleOf = ({ product_id, name }: SignedLine) => product_id ?? name
 
 /** At whatever discount. */
 const isSameArticle = (a: SignedLine, b: SignedLine) =>
-  articleOf(a) === articleOf(b) && a.unit_price === b.unit_price && a.vat_rate === b.vat_rate
+  articleOf(a) === articleOf(b) &&
+  a.name === b.name &&
+  a.unit_price === b.unit_price &&
+  a.vat_rate === b.vat_rate
 
 const orderedQty = (db: Db, orderId: string, line: SignedLine): number =>
   db
     .prepare<{ qty: number }>(
       `SELECT COALESCE(SUM(qty), 0) AS qty FROM order_items
-       WHERE order_id = ? AND COALESCE(product_id, ? || combo_id, ordered_as ->> '$.id', product_name) = ? AND unit_price = ?
-         AND vat_rate = ?`,
+       WHERE order_id = ? AND COALESCE(product_id, ? || combo_id, ordered_as ->> '$.id', product_name) = ?
+         AND product_name = ? AND unit_price = ? AND vat_rate = ?`,
     )
-    .get(orderId, MENU, articleOf(line), line.unit_price, line.vat_rate)!.qty
+    .get(orderId, MENU, articleOf(line), line.name, line.unit_price, line.vat_rate)!.qty
 
 /** The module has the whole sale now; before, it would have been told of the order's lines once more. */
 export function forgetSigned(tx: Tx, orderId: string) {
