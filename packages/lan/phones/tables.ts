@@ -1,3 +1,4 @@
+import { byPlace } from '@zoltpos/pos-core/catalog'
 import { numberOr } from '@zoltpos/pos-core/fields'
 import { activeOrderOf } from '@zoltpos/pos-services/orders/bill/order'
 import { cancelEmptyOrder } from '@zoltpos/pos-services/orders/cancel'
@@ -12,6 +13,8 @@ interface TableRow {
   name: string
   seats: number | null
   room_id: string | null
+  /** Its room's place. */
+  sort_order: number | null
 }
 
 export function phoneTables(till: Till) {
@@ -26,11 +29,12 @@ export function phoneTables(till: Till) {
   const orderOf = new Map(orders.map(({ id, table_id }) => [table_id, id]))
   return db
     .prepare<TableRow>(
-      `SELECT t.id, t.name, t.seats, t.room_id FROM tables t LEFT JOIN rooms r ON r.id = t.room_id
-       WHERE t.active = 1 ORDER BY r.sort_order, t.name`,
+      `SELECT t.id, t.name, t.seats, t.room_id, r.sort_order FROM tables t LEFT JOIN rooms r ON r.id = t.room_id
+       WHERE t.active = 1`,
     )
     .all()
-    .map((table) => ({
+    .sort(byPlace)
+    .map(({ sort_order, ...table }) => ({
       ...table,
       order_id: orderOf.get(table.id) ?? orderElsewhere(till, table.id)?.order_id ?? null,
     }))

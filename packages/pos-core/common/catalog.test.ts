@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { grossPriceFor, matchesSearch, type SortMode, sortProducts } from './catalog'
+import { byPlace, grossPriceFor, matchesSearch, type SortMode, sortProducts } from './catalog'
 
 test.each([
   ['its own list', { price: 10, price_list2: 8 }, 2, 8],
@@ -26,6 +26,17 @@ test.each<[SortMode, string[]]>([
   ['price_desc', ['pizza 9', 'Pizza 10', 'eclair', 'Éclair']],
 ])('sorted by %s', (mode, names) => {
   expect(sortProducts(products, mode).map((product) => product.name)).toEqual(names)
+})
+
+test('what the shop has given no place stands as people count', () => {
+  const sizes = ['Size 42', 'Size 9', 'Size 10'].map((name) => ({ name, sort_order: 0 }))
+  const first = { name: 'Standard', sort_order: -1 }
+  expect([...sizes, first].sort(byPlace).map(({ name }) => name)).toEqual([
+    'Standard',
+    'Size 9',
+    'Size 10',
+    'Size 42',
+  ])
 })
 
 test('a product is found by its name in any language', () => {

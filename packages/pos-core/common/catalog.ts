@@ -37,6 +37,15 @@ const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' 
 
 export const byName = (a: { name: string }, b: { name: string }) => names.compare(a.name, b.name)
 
+interface Placed {
+  name: string
+  sort_order: number | null
+}
+
+/** In the order that the shop has given them; by name what it has given none. */
+export const byPlace = (a: Placed, b: Placed) =>
+  numberOf(a.sort_order) - numberOf(b.sort_order) || byName(a, b)
+
 export function sortProducts<P extends { name: string; price?: number | null }>(
   products: P[],
   mode: SortMode,

@@ -1,5 +1,5 @@
 import type { Db } from '@zoltpos/local-db/store'
-import { byName } from '@zoltpos/pos-core/catalog'
+import { byName, byPlace } from '@zoltpos/pos-core/catalog'
 import { catalogueList } from './catalogue-list'
 
 // Lists that only the back office changes.
@@ -52,7 +52,6 @@ export const listCombos = (db: Db) =>
 
 export const listAdditions = (db: Db) =>
   db
-    .prepare<Addition>(
-      'SELECT id, name, price, sort_order FROM additions WHERE active = 1 ORDER BY sort_order, name',
-    )
+    .prepare<Addition>('SELECT id, name, price, sort_order FROM additions WHERE active = 1')
     .all()
+    .sort(byPlace)

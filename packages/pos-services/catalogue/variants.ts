@@ -1,5 +1,5 @@
 import type { Db } from '@zoltpos/local-db/store'
-import { type CatalogPrices, grossPriceFor } from '@zoltpos/pos-core/catalog'
+import { byPlace, type CatalogPrices, grossPriceFor } from '@zoltpos/pos-core/catalog'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import type { Till } from '@zoltpos/till/till'
 import { returnVariantFromCart, takeVariantForCart } from '../orders/bill/stock'
@@ -64,10 +64,9 @@ export function listVariants({ db }: Pick<Till, 'db'>, productId: string): Varia
     )
     .get(productId)
   return db
-    .prepare<StoredVariant>(
-      `SELECT ${COLUMNS} FROM product_variants WHERE product_id = ? AND active = 1 ORDER BY sort_order, name`,
-    )
+    .prepare<StoredVariant>(`SELECT ${COLUMNS} FROM product_variants WHERE product_id = ? AND active = 1`)
     .all(productId)
+    .sort(byPlace)
     .map((variant) => pricedVariant(variant, product ?? {}))
 }
 

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { planSize } from '@zoltpos/cloud-sync/shop/floor'
 import { buildUpdate } from '@zoltpos/local-db/update'
+import { byPlace } from '@zoltpos/pos-core/catalog'
 import type { Till } from '@zoltpos/till/till'
 import { editFloor } from './edit-floor'
 
@@ -20,7 +21,7 @@ type RoomDeletion = { ok: true } | { ok: false; reason: 'room has active tables'
 const WRITABLE = ['name', 'sort_order', 'active', 'width_cm', 'height_cm']
 
 export const listRooms = ({ db }: Till) =>
-  db.prepare<Room>('SELECT * FROM rooms WHERE active = 1 ORDER BY sort_order, name').all()
+  db.prepare<Room>('SELECT * FROM rooms WHERE active = 1').all().sort(byPlace)
 
 export function createRoom(till: Till, room: RoomPatch): { id: string } {
   const id = randomUUID()
