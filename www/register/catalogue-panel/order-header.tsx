@@ -36,9 +36,12 @@ export function OrderHeader() {
         <span className="truncate">
           {tableName ?? guestName ?? t(tablesOn ? 'pos.new_order' : 'pos.counter_sale')}
         </span>
-        {orderId && (
-          <span className="text-xs font-normal tabular-nums text-muted-foreground">#{orderId.slice(-6)}</span>
-        )}
+        {/* A new order gets its number a moment later: with its place kept, no article moves. */}
+        <span
+          className={`text-xs font-normal tabular-nums text-muted-foreground ${orderId ? '' : 'invisible'}`}
+        >
+          #{orderId?.slice(-6) ?? '000000'}
+        </span>
         {isPractice && <Badge variant="warning">{t('pos.special.old_ticket_training')}</Badge>}
       </h1>
       {customersOn && <CustomerButton />}
