@@ -53,7 +53,7 @@ export const CartLineCard = memo(function CartLineCard(props: CartLineCardProps)
         <span className={mergeClassNames('min-w-0 flex-1 py-1 leading-tight', line.parent_item_id && 'pl-3')}>
           <span
             className={mergeClassNames(
-              'line-clamp-2 wrap-break-word text-sm',
+              'block wrap-break-word text-sm',
               !line.parent_item_id && 'font-medium',
             )}
           >
