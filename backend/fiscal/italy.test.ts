@@ -89,6 +89,22 @@ test('weighed goods are one piece with its weight, also for one of several guest
   ])
 })
 
+test.each(['epson_fp', 'custom_k3f'] as const)(
+  'eight hectograms of steak are no eight steaks: %s',
+  async (protocol) => {
+    const { pay, papers, counter } = await openBar(protocol)
+    const lines = [
+      { product_name: 'Bistecca (8.000 hg)', qty: 8, unit_price: 3.19, vat_rate: 10 },
+      { product_name: 'Pane', qty: 2, unit_price: 1.5, vat_rate: 10 },
+    ]
+    written(await pay(counter.order('o1', lines), 28.52))
+    expect(papers[0]?.lines).toMatchObject([
+      { text: 'Bistecca (8.000 hg)', qty: 1, cents: 2552 },
+      { text: 'Pane', qty: 2, cents: 300 },
+    ])
+  },
+)
+
 test('what was charged must be what the lines say, or nothing is printed', async () => {
   const { order, pay, papers } = await openBar()
   expect(await pay(order('o1'), 5)).toMatchObject({

@@ -11,3 +11,7 @@ export const inOnePiece = <Item extends RtSaleItem>(item: Item, price = item.qty
 
 export const pieceName = ({ name, qty }: Pick<RtSaleItem, 'name' | 'qty'>): string =>
   qty === 1 || Number(WEIGHT.exec(name)?.[1]) === qty ? name : `${qty}x ${name}`
+
+/** "8 x Steak (8.000 hg)" reads as eight of them. */
+export const isOnePiece = ({ name, qty }: Pick<RtSaleItem, 'name' | 'qty'>): boolean =>
+  Number.isInteger(qty) && pieceName({ name, qty }) === name

@@ -3,7 +3,7 @@ import { epsonPaymentType, normalizeMedia } from '@zoltpos/pos-core/payments'
 import { xmlText } from '@zoltpos/pos-core/xml'
 import type { RtPayment, RtSale, RtSaleItem } from '../client'
 import { departmentForVatRate } from '../departments'
-import { inOnePiece } from '../one-piece'
+import { inOnePiece, isOnePiece } from '../one-piece'
 
 /** The commands that the printer takes, each as the body of one request. */
 
@@ -51,8 +51,11 @@ function itemElements(item: RtSaleItem, operator: string): string[] {
 }
 
 /** The printer multiplies by itself, with whole cents: a price for each gram gives another amount. */
-const multiplies = ({ qty, unitPrice }: RtSaleItem) =>
-  Math.round((Math.round(qty * 1000) * toCents(unitPrice)) / 1000) === toCents(qty * unitPrice)
+const multiplies = (item: RtSaleItem) => {
+  const { qty, unitPrice } = item
+  const product = Math.round((Math.round(qty * 1000) * toCents(unitPrice)) / 1000)
+  return product === toCents(qty * unitPrice) && !isOnePiece(item)
+}
 
 const paymentElement = ({ type, amount, description }: RtPayment, index: number, operator: string) =>
   element('printRecTotal', {

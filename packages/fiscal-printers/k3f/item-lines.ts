@@ -11,7 +11,7 @@ import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { r2, toCents } from '@zoltpos/pos-core/money'
 import type { RtSaleItem } from '../client'
 import { departmentForVatRate } from '../departments'
-import { pieceName } from '../one-piece'
+import { isOnePiece, pieceName } from '../one-piece'
 import type { VatTable } from './vat-table'
 
 /** One item as the printer's commands. */
@@ -54,7 +54,8 @@ export function buildItemLines(
 
   const unitCents = toCents(unitPrice)
   // The printer multiplies by itself, where that gives what was charged.
-  const multiplies = Number.isInteger(qty) && qty >= 1 && unitCents * qty === toCents(total)
+  const multiplies =
+    Number.isInteger(qty) && qty >= 1 && unitCents * qty === toCents(total) && !isOnePiece(item)
   const [text = '', ...more] = wrapDescription(
     k3fSanitize(multiplies ? name : pieceName(item), NAME_MAX),
     descCols,
