@@ -52,8 +52,10 @@ export default function SpecialFunctions({ onClose }: DialogLife) {
       closeLabel={t('common.close')}
       onClose={onClose}
       className="h-full max-h-[52rem]"
+      // Above the functions it would move them under a finger that taps twice.
+      footer={outcome && <OutcomeLine outcome={outcome} />}
     >
-      <div className="dialog-top flex flex-col gap-3 pb-3">
+      <div className="dialog-top pb-3">
         <div className="relative">
           <Search
             className="absolute top-1/2 left-3 size-5 -translate-y-1/2 text-muted-foreground"
@@ -78,7 +80,6 @@ export default function SpecialFunctions({ onClose }: DialogLife) {
             </Button>
           )}
         </div>
-        <OutcomeLine outcome={outcome} />
       </div>
       {found.length === 0 && (
         <p className="py-10 text-center text-muted-foreground">
