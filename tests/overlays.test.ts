@@ -59,6 +59,9 @@ test('money that has to go back waits for a resting hand, and for its own button
   expect(await text.count()).toBe(0)
   await page.evaluate((hand) => clearInterval(hand), hand)
   await text.waitFor()
+  // It is told once.
+  await page.reload()
+  await text.waitFor()
   await page.mouse.click(5, 5)
   await page.keyboard.press('Escape')
   await page.waitForTimeout(500)

@@ -2,7 +2,8 @@ import { CircleAlert, CircleCheck, CircleHelp, Info } from 'lucide-react'
 import { type ReactNode, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { endsCode, isOnButton } from '../shell/keys'
-import { type AppDialog, useDialogStore, useNewsStore } from '../state/dialogs'
+import { type AppDialog, useDialogStore } from '../state/dialogs'
+import { type News, useUnreadStore } from '../state/unread'
 import { mergeClassNames } from '../ui/class-names'
 import { Dialog } from '../ui/dialog'
 import { Unasked } from '../ui/unasked'
@@ -21,12 +22,12 @@ const LOOK = {
 /** Draws the one question or message that the till waits for, and what comes by itself. */
 export function AppDialogHost() {
   const dialog = useDialogStore((state) => state.dialog)
-  const news = useNewsStore((state) => state.news)
+  const news = useUnreadStore((state) => state.news)
   return (
     <>
       {news[0] && (
         <Unasked key={news[0].message}>
-          <News {...news[0]} />
+          <NewsDialog {...news[0]} />
         </Unasked>
       )}
       {dialog && <Question key={dialog.id} {...dialog} />}
@@ -35,9 +36,9 @@ export function AppDialogHost() {
 }
 
 /** Only its own button closes it: whoever taps beside it hasn't read it. */
-function News({ kind, message }: Pick<AppDialog, 'kind' | 'message'>) {
+function NewsDialog({ kind, message }: News) {
   const { t } = useTranslation()
-  const next = () => useNewsStore.setState(({ news }) => ({ news: news.slice(1) }))
+  const next = () => useUnreadStore.setState(({ news }) => ({ news: news.slice(1) }))
   return (
     <Dialog
       {...looksLike(kind, t(`retail.dlg.${kind}`))}

@@ -1,28 +1,31 @@
 import type { FiscalMessage } from '@zoltpos/pos-core/events'
 import { Info, TriangleAlert } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { fiscalMessageText, mergeFdmMessages } from '../state/fiscal-messages'
+import { useUnreadStore } from '../state/unread'
 import { Button } from '../ui/button'
 import { Dialog } from '../ui/dialog'
 import { Unasked } from '../ui/unasked'
 
+const keep = (incoming: FiscalMessage[]) =>
+  useUnreadStore.setState(({ fiscalMessages }) => ({
+    fiscalMessages: mergeFdmMessages(fiscalMessages, incoming),
+  }))
+
 /** Collects what the fiscal module wants to be read, until somebody says that they have. */
 export function FdmMessagesHost() {
-  const [messages, setMessages] = useState<FiscalMessage[]>([])
-  useEffect(
-    () =>
-      api.onFdmMessages((incoming) => {
-        if (incoming.length > 0) setMessages((current) => mergeFdmMessages(current, incoming))
-      }),
-    [],
-  )
+  const messages = useUnreadStore((unread) => unread.fiscalMessages)
+  useEffect(() => api.onFdmMessages(keep), [])
   return (
     messages.length > 0 && (
       <Unasked>
-        <FdmMessagesDialog messages={messages} onAck={() => setMessages([])} />
+        <FdmMessagesDialog
+          messages={messages}
+          onAck={() => useUnreadStore.setState({ fiscalMessages: [] })}
+        />
       </Unasked>
     )
   )

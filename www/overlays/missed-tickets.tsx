@@ -1,19 +1,23 @@
 import type { MissedTicket } from '@zoltpos/pos-core/events'
 import { Printer } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '../shell/api'
 import { PRINTER_FAULTS } from '../state/fiscal-texts'
 import type { PrinterFault } from '../state/printer-health'
+import { useUnreadStore } from '../state/unread'
 import { NewsCard } from './news-card'
 
 const isFault = (reason: string): reason is PrinterFault => PRINTER_FAULTS.includes(reason)
 
+const keep = (ticket: MissedTicket) =>
+  useUnreadStore.setState(({ missedTickets }) => ({ missedTickets: [...missedTickets, ticket] }))
+
 /** Tickets that the kitchen waits for in vain; they stay until somebody has read them. */
 export function MissedTickets() {
   const { t } = useTranslation()
-  const [missed, setMissed] = useState<MissedTicket[]>([])
-  useEffect(() => api.onMissedTicket((ticket) => setMissed((before) => [...before, ticket])), [])
+  const missed = useUnreadStore((unread) => unread.missedTickets)
+  useEffect(() => api.onMissedTicket(keep), [])
   if (missed.length === 0) return null
   const orders = missed.filter(({ station }) => station !== 'receipt')
   const isUnlisted = ({ reason }: MissedTicket) => reason === 'not_listed'
@@ -29,7 +33,7 @@ export function MissedTickets() {
       icon={<Printer className="text-warning-ink" />}
       title={t(`pos.printer_health.${title}`)}
       closeLabel={t('zauto.close')}
-      onClose={() => setMissed([])}
+      onClose={() => useUnreadStore.setState({ missedTickets: [] })}
     >
       {/* The last ones are seen first. */}
       <div className="flex max-h-48 flex-col-reverse overflow-y-auto">

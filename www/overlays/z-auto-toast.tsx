@@ -1,11 +1,11 @@
-import type { ZAutoStatus } from '@zoltpos/pos-core/events'
 import { CalendarCheck, TriangleAlert } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../format/money'
 import { formatUiDate } from '../format/time'
 import { api } from '../shell/api'
 import { formatFiscalError } from '../state/fiscal-texts'
+import { useUnreadStore } from '../state/unread'
 import { NewsCard } from './news-card'
 
 const DONE_MS = 20_000
@@ -14,14 +14,16 @@ const DONE_MS = 20_000
 const whyRefused = (reason: string) =>
   formatFiscalError(undefined, reason.replace(/^(FDM|RT) Z: /, '')).replace(/\.$/, '')
 
+const close = () => useUnreadStore.setState({ closure: null })
+
 /** How the automatic Z closure went. What needs somebody stays until it is closed. */
 export function ZAutoToast() {
   const { t } = useTranslation()
-  const [news, setNews] = useState<ZAutoStatus | null>(null)
-  useEffect(() => api.onZAutoStatus(setNews), [])
+  const news = useUnreadStore((unread) => unread.closure)
+  useEffect(() => api.onZAutoStatus((closure) => useUnreadStore.setState({ closure })), [])
   useEffect(() => {
     if (news?.status !== 'done') return
-    const timer = setTimeout(() => setNews(null), DONE_MS)
+    const timer = setTimeout(close, DONE_MS)
     return () => clearTimeout(timer)
   }, [news])
 
@@ -36,7 +38,7 @@ export function ZAutoToast() {
       }
       title={t(done ? 'zauto.title_done' : 'zauto.title_problem')}
       closeLabel={t('zauto.close')}
-      onClose={() => setNews(null)}
+      onClose={close}
     >
       {done
         ? t('zauto.done', { date, tickets: news.tickets, revenue: formatMoney(news.revenue, 'EUR') })

@@ -6,8 +6,9 @@ import { uiLocale } from '../format/locale'
 import { pushCustomerDisplay } from '../shell/customer-display'
 import { translator } from '../shell/i18n/translator'
 import { shell } from '../shell/testing'
-import { useDialogStore, useNewsStore } from '../state/dialogs'
+import { useDialogStore } from '../state/dialogs'
 import { usePeerTablesStore } from '../state/peer-tables'
+import { useUnreadStore } from '../state/unread'
 import { useToast } from '../ui/toast'
 import { addProduct } from './cart/adding'
 import { currentBill, parsePrepaidLines } from './cart/bill'
@@ -154,7 +155,7 @@ describe('other tills', () => {
       .getState()
       .applyFromPeer({ events: [{ event_type: 'order.ended', payload: { order_id: order } }] })
     expect([cart().orderId, openDialogs(), shop.visited]).toEqual([null, [], ['/']])
-    expect(useNewsStore.getState().news).toMatchObject([{ kind: 'info' }])
+    expect(useUnreadStore.getState().news).toMatchObject([{ kind: 'info' }])
     leave()
   })
 
@@ -167,7 +168,7 @@ describe('other tills', () => {
     shop.run("UPDATE orders SET status = 'cancelled' WHERE id = ?", order)
     await printPreconto()
     expect([cart().orderId, openDialogs(), shop.visited]).toEqual([null, [], ['/']])
-    expect(useNewsStore.getState().news.at(-1)?.message).toBe(translator.t('tables.cancelled_elsewhere'))
+    expect(useUnreadStore.getState().news.at(-1)?.message).toBe(translator.t('tables.cancelled_elsewhere'))
     leave()
   })
 

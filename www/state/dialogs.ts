@@ -71,19 +71,6 @@ export const useDialogStore = create<Dialogs>((set, get) => {
   }
 })
 
-interface News {
-  kind: 'info' | 'error'
-  message: string
-}
-
-/** What comes by itself and has to be read, until somebody says that they have. */
-export const useNewsStore = create<{ news: readonly News[] }>(() => ({ news: [] }))
-
-export const uiNews = (kind: News['kind'], message: string) =>
-  useNewsStore.setState(({ news }) => ({
-    news: [...news.filter((known) => known.message !== message), { kind, message }],
-  }))
-
 export const uiAlert = (message: string, title?: string) => useDialogStore.getState().info(message, title)
 export const uiError = (message: string, title?: string) => useDialogStore.getState().error(message, title)
 export const uiConfirm = (message: string, title?: string) =>

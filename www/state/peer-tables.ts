@@ -5,7 +5,7 @@ import { create } from 'zustand'
 import { formatMoney } from '../format/money'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
-import { uiNews } from './dialogs'
+import { uiNews } from './unread'
 
 /** A table that another till holds, with its order. */
 export interface PeerTable {

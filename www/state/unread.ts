@@ -1,0 +1,30 @@
+import type { FiscalMessage, MissedTicket, ZAutoStatus } from '@zoltpos/pos-core/events'
+import { create } from 'zustand'
+import { persist } from 'zustand/middleware'
+
+export interface News {
+  kind: 'info' | 'error'
+  message: string
+}
+
+interface Unread {
+  news: readonly News[]
+  fiscalMessages: FiscalMessage[]
+  missedTickets: readonly MissedTicket[]
+  closure: ZAutoStatus | null
+}
+
+/**
+ * What comes by itself and has to be read, until somebody says that they have. It is told once, so a page that is loaded
+ * anew keeps it.
+ */
+export const useUnreadStore = create<Unread>()(
+  persist((): Unread => ({ news: [], fiscalMessages: [], missedTickets: [], closure: null }), {
+    name: 'zoltpos-unread',
+  }),
+)
+
+export const uiNews = (kind: News['kind'], message: string) =>
+  useUnreadStore.setState(({ news }) => ({
+    news: [...news.filter((known) => known.message !== message), { kind, message }],
+  }))
