@@ -7,6 +7,7 @@ import { resumeCooks } from '@zoltpos/pos-services/kitchen/cooks'
 import { printInterrupted } from '@zoltpos/pos-services/kitchen/print'
 import { closeServedTickets } from '@zoltpos/pos-services/kitchen/push'
 import { resumeUnread } from '@zoltpos/pos-services/kitchen/unread'
+import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { noFiscalDevices } from '@zoltpos/till/fiscal'
 import { testTill } from '@zoltpos/till/testing'
 import { describe, expect, test, vi } from 'vitest'
@@ -280,7 +281,7 @@ describe('of a dish that the kitchen has', () => {
     await note('ALLERGY nuts')
     expect(await told(shop)).toEqual({
       papers: [paper('ALLERGY nuts')],
-      listed: [['2 Pizza ALLERGY nuts', undefined]],
+      listed: [['2 Pizza ALLERGY nuts', null]],
     })
     await note('')
     expect((await told(shop)).papers[1]).toEqual([...paper('Sans remarque'), '   Avant : ALLERGY nuts'])
@@ -300,7 +301,7 @@ describe('of a dish that the kitchen has', () => {
     const other = await line(shop, id, { ...part, notes: 'No onion' })
     expect(await told(shop)).toEqual({
       papers: [['kitchen', '  CUISINE  ', ...CHANGE, '-- Entrées --', '1 x Pizza', ' - No onion']],
-      listed: [['1 Pizza', '1 Pizza No onion', undefined]],
+      listed: [['1 Pizza', '1 Pizza No onion', null]],
     })
     // Half the price is nothing to the cooks.
     await line(shop, id, { product_id: 'pizza', part_of: other, notes: 'No onion' })
@@ -504,6 +505,34 @@ describe('of a dish that the kitchen has', () => {
     expect(papers[0]?.text.slice(-3)).toEqual(['1 x Pizza', ' - ALLERGY nuts', '   Avant : no onion'])
   })
 
+  test.each<[string, (of: Awaited<ReturnType<typeof sent>>) => unknown, object]>([
+    [
+      'whose it is',
+      ({ shop, id }) => shop.orders['db:orders:update'](id, { customer_name: 'Cem' }),
+      { customer_name: 'Cem' },
+    ],
+    [
+      'that it is taken away',
+      ({ shop, id }) => shop.orders['db:orders:update'](id, { type: 'takeaway' }),
+      { source: 'takeaway' },
+    ],
+    [
+      'that the allergy was another table’s',
+      async ({ shop, id }) => {
+        await shop.orders['db:orders:update'](id, { notes: 'ALLERGY' })
+        await shop.till.clock.advance(900)
+        await shop.orders['db:orders:update'](id, { notes: null })
+      },
+      { note: null },
+    ],
+    ['where it goes', ({ shop }) => transferTable(shop.till, 't4', 't5'), { table_name: '5' }],
+  ])('cooks at a display read %s', async (_, change, ticket) => {
+    const order = await sent()
+    await change(order)
+    await order.shop.till.clock.advance(900)
+    expect(cloud.asked.at(-1)?.body).toMatchObject({ station: 'bar', ...ticket })
+  })
+
   test('what was changed when the till ended is told after its start', async () => {
     const { shop, pizza } = await sent()
     await shop.orders['db:order-items:remove'](pizza)
@@ -668,7 +697,13 @@ test('tickets on the kitchen list end with their lines', async () => {
   ])
 })
 
-test('a dish that was marked ready by mistake is on the kitchen list again', async () => {
+test.each<[string, (shop: Shop, id: string, line: string) => unknown]>([
+  [
+    'was marked ready by mistake',
+    ({ orders }, _, line) => orders['db:order-items:update'](line, { status: 'preparing' }),
+  ],
+  ['was ready and is sent again', ({ orders }, id) => orders['db:orders:resend'](id, null)],
+])('a dish that %s is on the kitchen list again', async (_, takeBack) => {
   const tickets: object[] = []
   const cloud = testCloud(() => accepted({ tickets }))
   const shop = openShop({ cloud })
@@ -682,7 +717,7 @@ test('a dish that was marked ready by mistake is on the kitchen list again', asy
     { id: 'k2', local_ref: `${id}:kitchen#1`, status: 'new' },
   )
   cloud.asked.length = 0
-  await shop.orders['db:order-items:update'](pizza, { status: 'preparing' })
+  await takeBack(shop, id, pizza)
   await shop.till.clock.advance(900)
   expect(cloud.asked.map(({ path, body }) => [path, body])).toMatchObject([
     ['/api/pos/kds/list', undefined],

@@ -503,6 +503,24 @@ test('a dish that one till has sent isn’t cooked again because another one cha
   expect(papers.filter(({ text }) => text.includes(' - very hot'))).toHaveLength(1)
 })
 
+test('cooks hear that fewer are wanted than one till has sent, as another one knew before', async () => {
+  const { printer, papers } = openPrinters('kitchen')
+  const [here, there] = [openShop({ printer }), openShop({ printer })]
+  const { id } = here.orders['db:orders:create']({ table_id: 't4' })
+  const soup = await here.add({ order_id: id, product_name: 'Soup', unit_price: 5, qty: 3 })
+  await adopt(there, { ...announced(here), table_id: 't4' })
+  await here.orders['db:orders:fire-all'](id)
+  for (const qty of [2, 1]) await there.orders['db:order-items:update'](soup.id, { qty })
+  for (const _ of [1, 2]) {
+    await adopt(there, announced(here))
+    await adopt(here, announced(there))
+  }
+  for (const { till } of [here, there]) await till.clock.advance(900)
+  expect(papers.slice(1).map(({ text }) => [text[1], text.at(-1)])).toEqual([
+    ['>> ANNULATION <<', '2 x Soup'],
+  ])
+})
+
 test.each<[string, (shop: Shop, line: string) => unknown]>([
   [
     'says something of it',

@@ -1,5 +1,5 @@
 import { accepted, testCloud, unreachable } from '@zoltpos/cloud-sync/line/testing'
-import { resumeKdsPushes } from '@zoltpos/pos-services/kitchen/push'
+import { resumeCooks } from '@zoltpos/pos-services/kitchen/cooks'
 import { noFiscalDevices } from '@zoltpos/till/fiscal'
 import { testTill } from '@zoltpos/till/testing'
 import type { Till } from '@zoltpos/till/till'
@@ -208,10 +208,10 @@ test('a dish that the kitchen list could not take is sent again, also by the nex
 
   const next = testCloud()
   const restarted = testTill(till.db, { cloud: next })
-  resumeKdsPushes(restarted)
+  resumeCooks(restarted)
   await restarted.clock.advance(1_000)
   expect(next.asked.map(({ path }) => path)).toEqual(['/api/pos/kds/push'])
-  resumeKdsPushes(restarted)
+  resumeCooks(restarted)
   await restarted.clock.advance(60_000)
   expect(next.asked).toHaveLength(1)
 })

@@ -32,7 +32,6 @@ import { protectStaffNumbers } from '@zoltpos/local-db/protection'
 import { bringOver } from '@zoltpos/local-db/schema/until-1.3/bring-over'
 import { resumeCooks } from '@zoltpos/pos-services/kitchen/cooks'
 import { printInterrupted } from '@zoltpos/pos-services/kitchen/print'
-import { resumeKdsPushes } from '@zoltpos/pos-services/kitchen/push'
 import { resumeUnread } from '@zoltpos/pos-services/kitchen/unread'
 import { startPhoneOrderLoop } from '@zoltpos/pos-services/orders/outside/phone-queue'
 import { noteCompany } from '@zoltpos/receipt/merchant'
@@ -145,7 +144,6 @@ export const steps: Step[] = [
     run: (till) => getOutboundPending(till.db).total > 0 && startOutbound(till),
   },
   says('[cloud] drainage sortant armé (démarrage + retour réseau + filet 60 s)'),
-  { name: 'kitchen tickets', job: 'receiptsUpload', run: resumeKdsPushes },
   { name: 'unread kitchen tickets', job: 'receiptsUpload', run: resumeUnread },
   { name: 'kitchen paper', canWait: true, run: printInterrupted },
   { name: 'news for cooks', canWait: true, run: resumeCooks },

@@ -20,7 +20,6 @@ import {
 } from '@zoltpos/pos-core/settled'
 import { negativeVat, type VatBreakdown, vatOnReceipt } from '@zoltpos/pos-core/vat'
 import { applyRefundLoyalty } from '@zoltpos/pos-services/customers/loyalty'
-import { scheduleKdsPush } from '@zoltpos/pos-services/kitchen/push'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import type { RefundedLine } from '@zoltpos/pos-services/orders/bill/stock'
 import { creditGiftCards, creditNote } from '@zoltpos/pos-services/orders/money/back-to-cards-and-notes'
@@ -58,7 +57,6 @@ export const REFUND: SignedRecord<AskedRefund, FiscalAnswer, WrittenReceipt> = {
   announce(till, _, { refund: { source } }) {
     const { id, status } = orderById(till.db, source.order_id)!
     if (hasEnded(status)) return
-    scheduleKdsPush(till, id)
     bcastTableForOrder(till, id)
   },
   trace: ({ refund, request }, signed) => ({

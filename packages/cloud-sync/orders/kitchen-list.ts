@@ -13,7 +13,7 @@ interface KitchenTicket {
   station: Station
   cashier?: string
   /** What holds for the whole order: "allergies". */
-  note?: string
+  note: string | null
   /** Order id, ":" and station: the till's own key of the ticket. */
   local_ref: string
   items: { name: string; qty: number; note?: string; station: string }[]

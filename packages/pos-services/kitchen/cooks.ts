@@ -1,25 +1,29 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { jointNote } from '@zoltpos/pos-core/joint-note'
+import { STATIONS } from '@zoltpos/pos-core/kitchen-display'
 import type { Stop } from '@zoltpos/runtime/clock'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import type { OrderLine } from '../orders/bill/order'
 import { joinNames } from './comanda'
 import type { Dish } from './difference'
-import { type Read, sentDishes } from './dishes'
+import { type Read, type SentDish, sentDishes } from './dishes'
+import { isCooking } from './lines'
 import { hasPaper, inWords, notePaper, print } from './print'
+import { deliver } from './push'
 import { keepReturned } from './returned'
 import { againOf, type Slip, slipsOf } from './slips'
+import { noteUndelivered } from './undelivered'
 import { asFarAsRead } from './unprinted'
 import { expectOnDisplay } from './unread'
 
-// Whoever is about to change what cooks may have read keeps that first, in the same write. Once a burst of changes is over,
-// they read the difference.
+// Whoever is about to change an order calls `keepForCooks` first, in the same write, and needs to know nothing else. Once a
+// burst of changes is over, its cooks read the difference: on paper, and on the shop's kitchen list, which displays show.
 
 const TELL_AFTER_MS = 900
 
-/** When the cooks of each order are told next. */
+/** When the cooks of each order have been told all of it. */
 const timers = perTill(() => new Map<string, Stop>())
 
 /** Before a write that they may have to hear of. Of a burst, the first state counts. */
@@ -31,24 +35,33 @@ export function keepForCooks(till: Till, tx: Tx, orderId: string) {
 /** One till had sent these dishes so, while another one, which hadn't heard of it, said something else of them. */
 export function keepAsSent(till: Till, tx: Tx, orderId: string, sent: readonly Words[]) {
   keepForCooks(till, tx, orderId)
-  const { note, dishes } = keptOf(tx, orderId)!
-  const asSent = dishes.map((dish) => ({ ...dish, ...sent.find(({ line }) => line === dish.line) }))
-  keep(tx, orderId, { note, dishes: asSent })
+  const kept = keptOf(tx, orderId)!
+  const asSent = kept.dishes.map((dish) => ({ ...dish, ...sent.find(({ line }) => line === dish.line) }))
+  keep(tx, orderId, { ...kept, dishes: asSent })
 }
 
 /** Before units of a sent line leave the bill. */
 export const takeOffForCooks = (till: Till, tx: Tx, line: OrderLine, units: number) =>
   keepReturned(till, tx, line, units, keptOf(tx, line.order_id)?.dishes ?? [])
 
-export type Words = Pick<Dish, 'line' | 'note' | 'course'>
+export type Words = Pick<Dish, 'line' | 'qty' | 'note' | 'course'>
 
 /** Before the dishes of one order join another one: what was still to be told is told there. */
 export function joinForCooks(till: Till, tx: Tx, fromId: string, intoId: string) {
   const orders = [intoId, fromId].map((id) => keptOf(tx, id) ?? sentDishes(tx, id))
   const note = jointNote(orders.map(({ note }) => note))
-  keep(tx, intoId, { note, dishes: orders.flatMap(({ dishes }) => dishes) })
+  keep(tx, intoId, { ...orders[0]!, note, dishes: orders.flatMap(({ dishes }) => dishes) })
   forget(tx, fromId)
   joinNames(tx, fromId, intoId)
+  moveTickets(till, tx, fromId, intoId)
+}
+
+/** Cooks have read of these dishes, and the list has them under the order on which they were. */
+export function moveTickets(till: Till, tx: Tx, fromId: string, intoId: string) {
+  noteUndelivered(till, tx, fromId, { lost: [...STATIONS] })
+  noteUndelivered(till, tx, intoId)
+  // As soon as it is written: a cook who finishes them there would have to make them again.
+  queueMicrotask(() => void deliver(till, fromId))
   tellAfter(till, intoId)
 }
 
@@ -68,12 +81,12 @@ export function heardElsewhere<T>(till: Till, tx: Tx, write: () => T): T {
     const now = sentDishes(tx, id)
     const [own, theirs] = [changedLines(kept, before), changedLines(before, now)]
     if (own.some((line) => theirs.includes(line))) {
-      forget(tx, id)
-      tell(till, id, () => slipsOf(kept, before), before)
+      tell(till, id, () => newsOf(till, tx, id, before), before)
     } else {
       const isTheirs = ({ line }: Dish) => theirs.includes(line)
       const dishes = [...kept.dishes.filter((dish) => !isTheirs(dish)), ...now.dishes.filter(isTheirs)]
-      keep(tx, id, { ...kept, dishes })
+      // A note that nobody has changed here is told there.
+      keep(tx, id, { ...kept, note: kept.note === before.note ? now.note : kept.note, dishes })
     }
   }
   return answer
@@ -87,28 +100,50 @@ function changedLines(before: Read, now: Read): string[] {
 }
 
 /** The difference, now. */
-export function tellCooks(till: Till, orderId: string) {
-  timers(till).get(orderId)?.()
-  timers(till).delete(orderId)
-  tell(till, orderId, (tx, now) => {
-    const kept = keptOf(tx, orderId)
-    forget(tx, orderId)
-    return kept ? asFarAsRead(tx, slipsOf(kept, now)) : []
-  })
-}
+export const tellCooks = (till: Till, orderId: string) =>
+  tell(till, orderId, (tx, now) => newsOf(till, tx, orderId, now))
 
-/** Dishes that they may have missed. */
+/** Dishes that they may have missed. Who makes one that was another station's reads an ordinary ticket. */
 export function tellAgain(till: Till, orderId: string, lineIds: readonly string[]) {
+  const had = keptOf(till.db, orderId)?.dishes ?? []
+  const isAgain = ({ line, status, station }: SentDish) =>
+    status === 'sent' &&
+    lineIds.includes(line) &&
+    had.some((dish) => dish.line === line && dish.station === station)
   tellCooks(till, orderId)
-  tell(till, orderId, (_, { dishes }) =>
-    againOf(dishes.filter(({ line, status }) => status === 'sent' && lineIds.includes(line))),
-  )
+  tell(till, orderId, (tx, { dishes }) => {
+    noteUndelivered(till, tx, orderId)
+    return againOf(dishes.filter(isAgain))
+  })
 }
 
 /** For the start of the till: what nobody had told them when it ended. */
 export function resumeCooks(till: Till) {
-  for (const { order_id } of till.db.prepare<{ order_id: string }>('SELECT order_id FROM kitchen_read').all())
-    tellCooks(till, order_id)
+  const orders = till.db
+    .prepare<{ order_id: string }>(
+      'SELECT order_id FROM kitchen_read UNION SELECT order_id FROM kitchen_undelivered',
+    )
+    .all()
+  for (const { order_id } of orders) tellAll(till, order_id)
+}
+
+function tellAll(till: Till, orderId: string) {
+  tellCooks(till, orderId)
+  void deliver(till, orderId)
+}
+
+/** What paper has to say. */
+function newsOf(till: Till, tx: Tx, orderId: string, now: Read): Slip[] {
+  const kept = keptOf(tx, orderId)
+  forget(tx, orderId)
+  if (!kept || JSON.stringify(kept) === JSON.stringify(now)) return []
+  const isBack = ({ line, status }: SentDish) =>
+    status === 'ready' && now.dishes.some((dish) => dish.line === line && isCooking(dish))
+  noteUndelivered(till, tx, orderId, {
+    lost: kept.dishes.map(({ station }) => station),
+    back: kept.dishes.filter(isBack).map(({ station }) => station),
+  })
+  return asFarAsRead(tx, slipsOf(kept, now))
 }
 
 /** Nobody waits for it, and it never fails its caller. */
@@ -138,7 +173,7 @@ function tellAfter(till: Till, orderId: string) {
   timers(till).get(orderId)?.()
   timers(till).set(
     orderId,
-    till.clock.after(TELL_AFTER_MS, () => tellCooks(till, orderId)),
+    till.clock.after(TELL_AFTER_MS, () => tellAll(till, orderId)),
   )
 }
 

@@ -2,15 +2,15 @@ import type { Db } from '@zoltpos/local-db/store'
 import { forCooks } from '@zoltpos/pos-core/for-cooks'
 import { printedNames } from '@zoltpos/receipt/line-names'
 import type { KitchenLine } from '../orders/bill/answers'
-import { orderById } from '../orders/bill/order'
 import type { Dish } from './difference'
 import { linesOfOrder, stationFinder } from './lines'
-import { isParked } from './push'
+import { type Heading, headingOf } from './push'
 import { returnedOf } from './returned'
 import { orderNote } from './ticket'
 
 /** What the cooks have of an order. */
 export interface Read {
+  heading: Heading | null
   note: string | null
   dishes: SentDish[]
 }
@@ -20,10 +20,9 @@ export interface SentDish extends Dish, Pick<KitchenLine, 'product_id' | 'combo_
 }
 
 export function sentDishes(db: Db, orderId: string): Read {
-  const order = orderById(db, orderId)
-  const note = order ? orderNote(order) : null
+  const heading = headingOf(db, orderId)
   const returned = returnedOf(db, orderId).flatMap(({ dish }) => dish ?? [])
-  if (!order || (order.status === 'cancelled' && !isParked(db, orderId))) return { note, dishes: returned }
+  if (!heading) return { heading, note: null, dishes: returned }
   const lines = printedNames(db, linesOfOrder(db, orderId))
   const stationOf = stationFinder(db, lines)
   const dishes = new Map<string, SentDish>()
@@ -42,5 +41,5 @@ export function sentDishes(db: Db, orderId: string): Read {
     dishes.set(id, { ...of, name, qty, note: notes, course: course ?? 1, addOns: [] })
   }
   const sent = new Set([...dishes.values()].filter(({ status }) => status !== 'pending'))
-  return { note, dishes: [...returned, ...sent] }
+  return { heading, note: orderNote(heading), dishes: [...returned, ...sent] }
 }

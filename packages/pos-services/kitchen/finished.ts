@@ -4,8 +4,9 @@ import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
 import { dishOf, isOpenTicket, normalizeTickets, wholeQty } from '../kds/ticket'
 import type { KitchenLine } from '../orders/bill/answers'
+import { moveTickets } from './cooks'
 import { isCooking, linesOfOrder, listedDish, stationFinder } from './lines'
-import { closeTickets, deliver, isTicketOf, scheduleKdsPush } from './push'
+import { deliver, isTicketOf } from './push'
 import { undelivered } from './undelivered'
 
 /** Nobody waits longer to have two tables on one bill. */
@@ -26,8 +27,7 @@ export const learnFinished = (till: Till, orderIds: readonly string[]) =>
 /** The dishes of a parked sale go on under another order, and so do its tickets. */
 export async function followParked(till: Till, parkedId: string, orderId: string) {
   await learn(till, [{ id: orderId, listedAs: parkedId }])
-  closeTickets(till, parkedId)
-  scheduleKdsPush(till, orderId)
+  till.db.write((tx) => moveTickets(till, tx, parkedId, orderId))
 }
 
 interface Listed {

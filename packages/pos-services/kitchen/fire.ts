@@ -1,4 +1,3 @@
-import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { fdmFailure } from '@zoltpos/till/fiscal'
@@ -11,9 +10,7 @@ import { bcastTableForOrder } from '../orders/peers/announce'
 import { claimOrder } from '../orders/peers/claim'
 import { billSince } from '../orders/peers/ordered-since'
 import { keepForCooks, tellAgain, tellCooks } from './cooks'
-import { linesOfOrder, markSent, stationFinder } from './lines'
-import { scheduleKdsPush } from './push'
-import { noteUndelivered } from './undelivered'
+import { markSent } from './lines'
 
 // Nothing reaches the kitchen before the fiscal module has signed it, and what it refuses stays as it was.
 
@@ -132,8 +129,6 @@ async function signAndSend(
     keepForCooks(till, tx, orderId)
     const lineIds = send(tx, orderId, 'waiting', wanted)
     if (lineIds.length) {
-      // With the lines, or a till that ends now would take them for told.
-      if (hasBackOffice(till)) noteUndelivered(tx, orderId)
       // An order that is being served already keeps its version.
       tx.prepare(
         `UPDATE orders SET status = 'in-progress', updated_at = datetime('now'), version = version + 1
@@ -143,7 +138,8 @@ async function signAndSend(
     return lineIds
   })
   tellCooks(till, orderId)
-  if (sent.length) tellOthers(till, orderId)
+  // Another till that takes the order over must not send the same lines again.
+  if (sent.length) bcastTableForOrder(till, orderId)
   return { ok: true, fired: sent.length }
 }
 
@@ -171,39 +167,23 @@ async function signAndResend(
     return fdmFailure(error)
   }
   const courses = course === null ? EVERY_COURSE : coursesOf(course, upTo)
-  const { sent, moved } = till.db.write((tx) => {
-    const before = stationsOf(tx, orderId)
+  const sent = till.db.write((tx) => {
     keepForCooks(till, tx, orderId)
     const lineIds = send(tx, orderId, 'had', { courses })
-    const now = stationsOf(tx, orderId)
-    const moved = lineIds.filter((id) => now.get(id) !== before.get(id))
-    if (hasBackOffice(till)) for (const id of moved) noteUndelivered(tx, orderId, { lost: before.get(id) })
     if (lineIds.length) {
       tx.prepare(
         `UPDATE orders SET status = 'in-progress', updated_at = datetime('now'), version = version + 1
          WHERE id = ? AND status IN ('open', 'in-progress', 'ready')`,
       ).run(orderId)
     }
-    return { sent: lineIds, moved }
+    return lineIds
   })
   if (sent.length) {
     trace(till, orderId, staffId, 'order.resend', { course, upTo, resent_count: sent.length })
-    tellOthers(till, orderId)
-    // Cooks of another station than before read an ordinary ticket, and those who had it that it is gone.
-    tellAgain(
-      till,
-      orderId,
-      sent.filter((id) => !moved.includes(id)),
-    )
+    bcastTableForOrder(till, orderId)
+    tellAgain(till, orderId, sent)
   }
   return { ok: true, resent: sent.length }
-}
-
-/** Where each line of the order is made. */
-function stationsOf(db: Db, orderId: string): Map<string, string> {
-  const lines = linesOfOrder(db, orderId)
-  const stationOf = stationFinder(db, lines)
-  return new Map(lines.map((line) => [line.id, stationOf(line)]))
 }
 
 /** Guests who order by themselves get their dishes, also while somebody practises. */
@@ -238,9 +218,3 @@ function send(tx: Tx, orderId: string, which: 'waiting' | 'had', wanted: Wanted)
 
 const trace = (till: Till, orderId: string, staffId: string | null, action: string, details: object) =>
   logActivity(till, { staff_id: staffId, action, entity: 'order', entity_id: orderId, details })
-
-function tellOthers(till: Till, orderId: string) {
-  scheduleKdsPush(till, orderId)
-  // Another till that takes the order over must not send the same lines again.
-  bcastTableForOrder(till, orderId)
-}

@@ -70,17 +70,8 @@ export function markSent(tx: Tx, lineIds: readonly string[]) {
     send.run(printer_target ?? 'kitchen', id)
 }
 
-/** The kitchen has the line already. */
-export const kdsSentStatus = (db: Db, lineId: string): boolean =>
-  db.prepare(`SELECT 1 FROM order_items WHERE id = ? AND status <> 'pending'`).get(lineId) !== undefined
-
 export const isCooking = ({ status }: Pick<KitchenLine, 'status'>) =>
   status === 'sent' || status === 'preparing'
-
-export function kdsItemStation(db: Db, lineId: string): string {
-  const [line] = linesById(db, [lineId])
-  return line ? stationFinder(db, [line])(line) : 'kitchen'
-}
 
 /** An add-on goes where the line that it belongs to is made, whatever its own product says. */
 export function stationFinder(db: Db, lines: readonly KitchenLine[]) {

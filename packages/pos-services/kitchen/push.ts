@@ -1,4 +1,3 @@
-import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
 import { isPermanentRejection } from '@zoltpos/cloud-sync/line/refusals'
 import {
   kdsCloseByRef,
@@ -22,48 +21,17 @@ import { noteDisplays } from './displays'
 import { linesOfOrder, listedDish, stationFinder } from './lines'
 import { type ReturnedDish, returnedOf } from './returned'
 import { orderNote } from './ticket'
-import {
-  noteDelivered,
-  noteUndelivered,
-  type StationNews,
-  type Undelivered,
-  undelivered,
-} from './undelivered'
+import { noteDelivered, type Undelivered, undelivered } from './undelivered'
 
-const PUSH_AFTER_MS = 900
 const RETRY_MS = 10_000
 
-/** When each order's tickets are sent next. */
-const timers = perTill(() => new Map<string, Stop>())
+/** When the tickets that the list couldn't take are sent again. */
+const retries = perTill(() => new Map<string, Stop>())
 
-/** Brings the order's tickets on the shop's kitchen list up to date once a burst of changes is over. */
-export function scheduleKdsPush(till: Till, orderId: string, news?: StationNews) {
-  if (!hasBackOffice(till)) return
-  till.db.write((tx) => noteUndelivered(tx, orderId, news))
-  pushAfter(till, orderId, PUSH_AFTER_MS)
-}
-
-/** Nobody will eat it: the order's tickets leave the list, now. */
-export function closeTickets(till: Till, orderId: string) {
-  if (!hasBackOffice(till)) return
-  till.db.write((tx) => noteUndelivered(tx, orderId))
-  timers(till).get(orderId)?.()
-  void deliver(till, orderId)
-}
-
-/** For the start of the till: what the kitchen wasn't told before it ended. */
-export function resumeKdsPushes(till: Till) {
-  for (const { order_id } of undelivered(till.db)) pushAfter(till, order_id, PUSH_AFTER_MS)
-}
-
-function pushAfter(till: Till, orderId: string, ms: number) {
-  const waiting = timers(till)
-  waiting.get(orderId)?.()
-  const stop = till.clock.after(ms, () => void deliver(till, orderId))
-  waiting.set(orderId, stop)
-}
-
-/** One push of an order after the other, or an older state could win. */
+/**
+ * Brings the order's tickets on the shop's kitchen list up to date. One push of an order after the other, or an older state
+ * could win.
+ */
 export const deliver = (till: Till, orderId: string) =>
   inTurn(till, `kitchen:${orderId}`, async () => {
     const change = undelivered(till.db).find(({ order_id }) => order_id === orderId)
@@ -72,32 +40,46 @@ export const deliver = (till: Till, orderId: string) =>
       till.log.error('[kds] push failed:', error)
       return false
     })
+    retries(till).get(orderId)?.()
     if (delivered) till.db.write((tx) => noteDelivered(tx, change))
-    else pushAfter(till, orderId, RETRY_MS)
+    else
+      retries(till).set(
+        orderId,
+        till.clock.after(RETRY_MS, () => void deliver(till, orderId)),
+      )
   })
 
-interface Heading {
+/** Whose tickets they are. */
+export interface Heading {
   type: string | null
-  status: OrderStatus
   customer_name: string | null
   table_name: string | null
   cashier: string | null
   notes: string | null
 }
 
-/** False when the list has to be told again. */
-async function pushTickets(till: Till, orderId: string, { lost, back }: Undelivered): Promise<boolean> {
-  const order = till.db
-    .prepare<Heading>(
-      `SELECT o.type, o.status, o.customer_name, t.name AS table_name, s.cashier_code AS cashier, o.notes
+/** Null for an order that nobody will eat. */
+export function headingOf(db: Db, orderId: string): Heading | null {
+  const order = db
+    .prepare<Heading & { status: OrderStatus }>(
+      `SELECT o.status, o.type, o.customer_name, t.name AS table_name, s.cashier_code AS cashier, o.notes
        FROM orders o
        LEFT JOIN tables t ON t.id = o.table_id LEFT JOIN staff s ON s.id = o.staff_id WHERE o.id = ?`,
     )
     .get(orderId)
-  // Another till had parked it.
+  if (!order) return null
+  const { status, ...heading } = order
+  return status === 'cancelled' && !isParked(db, orderId) ? null : heading
+}
+
+/** Its guest comes back for it. */
+export const isParked = (db: Db, orderId: string) =>
+  db.prepare('SELECT 1 FROM holds WHERE order_id = ? AND consumed_at IS NULL').get(orderId) !== undefined
+
+/** False when the list has to be told again. */
+async function pushTickets(till: Till, orderId: string, { lost, back }: Undelivered): Promise<boolean> {
+  const order = headingOf(till.db, orderId)
   if (!order) return isDone(await kdsCloseByRef(till, orderId))
-  if (order.status === 'cancelled' && !isParked(till.db, orderId))
-    return isDone(await kdsCloseByRef(till, orderId))
   const all = linesOfOrder(till.db, orderId)
   const stationOf = stationFinder(till.db, all)
   const sent = all.filter((line) => line.status !== 'pending')
@@ -126,10 +108,6 @@ async function pushTickets(till: Till, orderId: string, { lost, back }: Undelive
   }
   return done
 }
-
-/** Its guest comes back for it. */
-export const isParked = (db: Db, orderId: string) =>
-  db.prepare('SELECT 1 FROM holds WHERE order_id = ? AND consumed_at IS NULL').get(orderId) !== undefined
 
 /** Sending again what is refused for good would never help. */
 const isDone = (answer: CloudAnswer) => answer.ok || isPermanentRejection(answer)
@@ -168,7 +146,7 @@ function ticketOf(
     customer_name: order.customer_name,
     station,
     cashier: order.cashier ?? undefined,
-    note: orderNote(order) ?? undefined,
+    note: orderNote(order),
     local_ref: `${orderId}:${station}`,
     // The list leaves out what its cooks have finished: without what came back, a new dish would be taken for that.
     items: [...returned, ...open.map((line) => ({ ...listedDish(line), station }))],

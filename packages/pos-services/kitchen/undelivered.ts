@@ -1,13 +1,15 @@
+import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import type { Station } from '@zoltpos/pos-core/kitchen-display'
+import type { Till } from '@zoltpos/till/till'
 
 // Orders whose tickets the shop's kitchen list doesn't have yet as they are. A shop that has only a display would never
 // cook what was forgotten here.
 
 export interface Undelivered {
   order_id: string
-  /** Stations that lost a line since they were last told. */
+  /** Stations that had a dish: without any, their tickets are over. */
   lost: string[]
   /** Stations where something that was ready has to be made after all. */
   back: string[]
@@ -26,15 +28,18 @@ export interface Unread {
   at: number
 }
 
-export type StationNews = Partial<Record<'lost' | 'back', string>>
+type StationNews = Partial<Pick<Undelivered, 'lost' | 'back'>>
 
-export function noteUndelivered(tx: Tx, orderId: string, news: StationNews = {}) {
+export function noteUndelivered(
+  till: Pick<Till, 'db' | 'cloud'>,
+  tx: Tx,
+  orderId: string,
+  news: StationNews = {},
+) {
+  if (!hasBackOffice(till)) return
   const known = undelivered(tx).find(({ order_id }) => order_id === orderId)
-  const withNews = (kind: keyof StationNews) => {
-    const stations = new Set(known?.[kind])
-    if (news[kind]) stations.add(news[kind])
-    return JSON.stringify([...stations])
-  }
+  const withNews = (kind: keyof StationNews) =>
+    JSON.stringify([...new Set([...(known?.[kind] ?? []), ...(news[kind] ?? [])])])
   tx.prepare(
     `INSERT INTO kitchen_undelivered (order_id, lost, back) VALUES (?, ?, ?)
      ON CONFLICT(order_id) DO UPDATE SET lost = excluded.lost, back = excluded.back, changes = changes + 1`,

@@ -7,7 +7,7 @@ import { type Order, orderById } from '../orders/bill/order'
 import { comandaHeader } from './comanda'
 import { wasListRead, withDisplay } from './displays'
 import { isCooking, linesById, linesOfOrder } from './lines'
-import { deliver, isParked } from './push'
+import { deliver, headingOf } from './push'
 import { noteUnread, takeUnread, type Unread, undelivered } from './undelivered'
 
 // Where no paper comes out, cooks read a display, which hears of a dish from the back office alone.
@@ -56,7 +56,7 @@ function orderToMake(db: Db, orderId: string, lineIds: readonly string[]): Order
   const lines = lineIds.length ? linesById(db, lineIds) : linesOfOrder(db, orderId)
   const cooking = lines.find(isCooking)
   const order = cooking && orderById(db, cooking.order_id)
-  return !order || (order.status === 'cancelled' && !isParked(db, order.id)) ? null : order
+  return order && headingOf(db, order.id) ? order : null
 }
 
 /**

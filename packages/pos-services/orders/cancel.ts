@@ -7,7 +7,6 @@ import { chargingNow } from '@zoltpos/terminals/card-charges'
 import { type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { keepForCooks, tellCooks } from '../kitchen/cooks'
-import { closeTickets } from '../kitchen/push'
 import { orderElsewhere } from '../tables/elsewhere'
 import type { CancelRefusal } from './bill/answers'
 import { modeRefusal } from './bill/mode'
@@ -103,7 +102,6 @@ async function cancelClaimed(
   if (outcome.given) reportGivenBack(till, orderId, outcome.given)
   logActivity(till, { action: 'order.void', entity: 'order', entity_id: orderId })
   tellCooks(till, orderId)
-  if (!hold) closeTickets(till, orderId)
   if (outcome.order) tellCancelled(till, outcome.order, ifEmpty)
   return { ok: true }
 }

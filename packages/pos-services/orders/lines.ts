@@ -8,7 +8,6 @@ import { buildUpdate } from '@zoltpos/local-db/update'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { isCreditNote, isPossibleLine } from '@zoltpos/pos-core/cart-lines'
 import { originFromRenderer } from '@zoltpos/pos-core/fiscal-belgium/device-id'
-import { forCooks } from '@zoltpos/pos-core/for-cooks'
 import { lineFields } from '@zoltpos/pos-core/line-fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
@@ -16,8 +15,7 @@ import { isWeighed } from '@zoltpos/pos-core/weight'
 import { isCalledFor } from '@zoltpos/pos-core/whose-order'
 import type { Till } from '@zoltpos/till/till'
 import { heardElsewhere, keepForCooks, takeOffForCooks, tellCooks } from '../kitchen/cooks'
-import { kdsItemStation, kdsSentStatus, markSent } from '../kitchen/lines'
-import { scheduleKdsPush } from '../kitchen/push'
+import { markSent } from '../kitchen/lines'
 import {
   changeable,
   type LineAdded,
@@ -99,7 +97,6 @@ function addLine(till: Till, line: NewLine): LineAdded {
     if (refused.paid) reportPaid(till, refused.paid)
     return { ok: false, reason: refused.reason }
   }
-  if (isSent(whole)) scheduleKdsPush(till, line.order_id)
   bcastTableForOrder(till, line.order_id)
   return { id, vat_rate: vatRate }
 }
@@ -139,8 +136,7 @@ function changeLine(till: Till, lineId: string, patch: LinePatch): LineChanged {
     if (refusal) return refusal
     if (line.status !== 'pending' && numberOf(qty) > line.qty && !isWeighed(line))
       return { ok: false, reason: 'already_sent', qty: line.qty, status: line.status } as const
-    const isNews = isSent(line) && isReadOtherwise(line, patch)
-    if (isNews || status === 'sent') keepForCooks(till, tx, line.order_id)
+    if (isSent(line) || status) keepForCooks(till, tx, line.order_id)
     const write = () => {
       if (isSent(line) && Number.isFinite(qty)) takeOffForCooks(till, tx, line, line.qty - Number(qty))
       const { product_id = line.product_id } = patch
@@ -167,18 +163,11 @@ function changeLine(till: Till, lineId: string, patch: LinePatch): LineChanged {
   if ('ok' in line) return line
 
   const orderId = line.order_id
-  const kitchenMoved = status !== undefined && status !== 'pending'
-  if (kitchenMoved || (isSent(line) && isReadOtherwise(line, patch))) {
-    const isBack = line.status === 'ready' && (status === 'preparing' || status === 'sent')
-    scheduleKdsPush(till, orderId, isBack ? { back: kdsItemStation(till.db, lineId) } : {})
-  }
-  if (status === 'sent') tellCooks(till, orderId)
+  // Cooks who say how far a dish is know that.
+  if (status) tellCooks(till, orderId)
   bcastTableForOrder(till, orderId)
   return { ok: true }
 }
-
-const isReadOtherwise = (line: OrderLine, patch: LinePatch) =>
-  JSON.stringify(forCooks({ ...line, ...patch })) !== JSON.stringify(forCooks(line))
 
 function changeRefusal(db: Db, { order_id }: OrderLine) {
   const order = orderById(db, order_id)
@@ -200,11 +189,7 @@ function removeLine(till: Till, lineId: string, staffId?: string | null): LineCh
     if (!line) return []
     const refusal = changeRefusal(tx, line)
     if (refusal) return refusal
-    const lines = withAddOns(tx, line).map((line) => ({
-      line,
-      station: kdsSentStatus(tx, line.id) ? kdsItemStation(tx, line.id) : null,
-    }))
-    const off = lines.map(({ line }) => line)
+    const off = withAddOns(tx, line)
     if (off.some(isSent)) keepForCooks(till, tx, line.order_id)
     const takeOff = () => {
       for (const gone of off.filter(isSent)) takeOffForCooks(till, tx, gone, gone.qty)
@@ -217,12 +202,11 @@ function removeLine(till: Till, lineId: string, staffId?: string | null): LineCh
       }
       recalcOrderTotal(tx, line.order_id)
     }
-    return changeUncharged(till, tx, off, null, takeOff) ? lines : PAID
+    return changeUncharged(till, tx, off, null, takeOff) ? off : PAID
   })
   if ('ok' in removed) return removed
 
-  for (const { line, station } of removed) {
-    const { order_id: orderId, product_name, qty, unit_price } = line
+  for (const { order_id: orderId, product_name, qty, unit_price } of removed) {
     const amount = r2(qty * unit_price)
     logActivity(till, {
       staff_id: staffId,
@@ -231,10 +215,9 @@ function removeLine(till: Till, lineId: string, staffId?: string | null): LineCh
       entity_id: orderId,
       details: { product_name, qty, amount, high: amount >= HIGH_VOID },
     })
-    if (station) scheduleKdsPush(till, orderId, { lost: station })
   }
   const [first] = removed
-  if (first) bcastTableForOrder(till, first.line.order_id)
+  if (first) bcastTableForOrder(till, first.order_id)
   return { ok: true }
 }
 

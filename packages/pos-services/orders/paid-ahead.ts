@@ -1,5 +1,4 @@
 import { chosenQty } from '@zoltpos/bill/settled'
-import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf } from '@zoltpos/pos-core/money'
@@ -10,8 +9,6 @@ import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { linesSold } from '@zoltpos/receipt/sale-pricing'
 import type { Till } from '@zoltpos/till/till'
 import { keepForCooks } from '../kitchen/cooks'
-import { kdsItemStation, kdsSentStatus } from '../kitchen/lines'
-import { noteUndelivered } from '../kitchen/undelivered'
 import { forgetDeletion, tombstoneItem } from './bill/deletions'
 import { insertOrderLine } from './bill/insert-line'
 import { type Order, type OrderLine, orderById } from './bill/order'
@@ -56,8 +53,6 @@ export function takeRefundedOff(
   for (const line of lines) {
     const { id, variant_id } = line
     const left = toMillionths(line.qty - back[id]!)
-    if (hasBackOffice(till) && kdsSentStatus(tx, id))
-      noteUndelivered(tx, orderId, left > DUST ? {} : { lost: kdsItemStation(tx, id) })
     if (left > DUST) {
       writeQty(tx, line, left, inQty(line, left))
       continue

@@ -7,8 +7,6 @@ import { isoStamp } from '@zoltpos/pos-core/time'
 import { fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { keepForCooks, tellCooks } from '../kitchen/cooks'
-import { closeTickets, scheduleKdsPush } from '../kitchen/push'
-import { orderNote } from '../kitchen/ticket'
 import { mayDo } from '../staff/leave'
 import { hasPage } from './at-register'
 import { ORDER_FIELDS, type OrderPatch, type OrderUpdated } from './bill/answers'
@@ -117,7 +115,8 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
     const settled = status === 'closed' && !isOver ? settleBill(till, tx, order, givesUp) : null
     if (settled && 'ok' in settled) return settled
 
-    if (cancelling || 'notes' in fields) keepForCooks(till, tx, orderId)
+    // That it is paid is nothing to them.
+    if (status !== 'closed') keepForCooks(till, tx, orderId)
     const stamped = { ...fields, updated_at: now, ...(ending && !isOver && { closed_at: now }) }
     const update = buildUpdate('orders', stamped, WRITABLE, orderId)
     if (update) tx.prepare(update.sql).run(...update.params)
@@ -148,11 +147,7 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
       details: { amount: outcome.lost },
     })
   }
-  if (cancelling) {
-    tellCooks(till, orderId)
-    closeTickets(till, orderId)
-  } else if ('notes' in fields && outcome?.order && orderNote(outcome.order) !== orderNote(outcome.before))
-    scheduleKdsPush(till, orderId)
+  if (cancelling) tellCooks(till, orderId)
   if (outcome?.isPaid && outcome.order) reportPaid(till, outcome.order)
   else bcastTable(till, outcome?.order?.table_id)
   return { ok: true }

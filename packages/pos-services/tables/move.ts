@@ -7,9 +7,8 @@ import { isoStamp } from '@zoltpos/pos-core/time'
 import { inTurn } from '@zoltpos/runtime/memory'
 import { type FiscalAnswer, type FiscalFailure, signedBy } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
-import { joinForCooks, tellCooks } from '../kitchen/cooks'
+import { joinForCooks, keepForCooks, tellCooks } from '../kitchen/cooks'
 import { learnFinished } from '../kitchen/finished'
-import { closeTickets, scheduleKdsPush } from '../kitchen/push'
 import { modeRefusal } from '../orders/bill/mode'
 import { activeOrderOf, type Order, orderById } from '../orders/bill/order'
 import { recalcOrderTotal } from '../orders/bill/order-total'
@@ -173,7 +172,8 @@ export const MOVE: SignedRecord<AskedMove, FiscalAnswer, Move | Refusal> = {
     if (!move.ok) return move
     if (move.orders.some(({ id }, i) => id !== orders[i])) return NO_SOURCE
     for (const { id } of move.orders) {
-      if (id !== move.into.id) joinForCooks(till, tx, id, move.into.id)
+      if (id === move.into.id) keepForCooks(till, tx, id)
+      else joinForCooks(till, tx, id, move.into.id)
       applyTableMove(tx, till.clock.now(), id, target, move.into.id)
     }
     return move
@@ -186,9 +186,6 @@ export const MOVE: SignedRecord<AskedMove, FiscalAnswer, Move | Refusal> = {
   }),
   announce(till, moved, { sources, target }) {
     if (!moved.ok) return till.log.warn('[tables] signed, but no longer possible:', moved.reason)
-    for (const { id } of moved.orders) if (id !== moved.into.id) closeTickets(till, id)
-    // The kitchen must see the dishes at the table where they go now.
-    scheduleKdsPush(till, moved.into.id)
     tellCooks(till, moved.into.id)
     for (const table of [...sources, target]) bcastTable(till, table)
   },

@@ -5,7 +5,6 @@ import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { unitsSettled } from '@zoltpos/pos-core/settled'
 import type { Till } from '@zoltpos/till/till'
 import { heardElsewhere, keepAsSent, type Words } from '../../kitchen/cooks'
-import { scheduleKdsPush } from '../../kitchen/push'
 import { learnReturned } from '../../kitchen/returned'
 import { deletedItemIds, forgetDeletion, purgeOldItemDeletions, tombstoneItem } from '../bill/deletions'
 import { type Order, type OrderLine, orderById } from '../bill/order'
@@ -79,7 +78,7 @@ export function mergePeerOrder(till: Till, peer: PeerOrder) {
     purgeOldItemDeletions(tx)
     return merged
   }
-  const { hasMore, paid, sent } = till.db.write((tx) => {
+  const { hasMore, paid } = till.db.write((tx) => {
     const merged = heardElsewhere(till, tx, () => {
       const asOneTill = unlessOverpaid(tx, orderId, now, 0, () => adopt(tx, unitsSettled))
       // One till took the money for what the other one took off.
@@ -88,7 +87,6 @@ export function mergePeerOrder(till: Till, peer: PeerOrder) {
     if (merged.sent.length) keepAsSent(till, tx, orderId, merged.sent)
     return merged
   })
-  if (sent.length) scheduleKdsPush(till, orderId)
   if (paid) reportPaid(till, paid)
   else if (hasMore) bcastTableForOrder(till, orderId)
 }

@@ -6,9 +6,7 @@ import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
-import { heardElsewhere } from '../../kitchen/cooks'
-import { kdsItemStation } from '../../kitchen/lines'
-import { scheduleKdsPush } from '../../kitchen/push'
+import { heardElsewhere, moveTickets } from '../../kitchen/cooks'
 import { isActive, type Order, orderById } from '../bill/order'
 import { releaseOrderVariants } from '../bill/stock'
 import { refundTaken } from '../money/back-when-voided'
@@ -30,20 +28,14 @@ import { joinRing } from './ring'
 export function endCopies(till: Till, events: readonly PeerEvent[]) {
   const told = endedOrdersFromEvents(events)
   const ended = closePeerEndedOrders(till, told)
-  for (const lines of ended.flatMap(({ moved }) => moved)) tellMoved(till, lines)
+  for (const { into, table_id } of ended.flatMap(({ moved }) => moved)) {
+    till.log.info('[peer] plats sur une autre addition :', into)
+    bcastTable(till, table_id)
+  }
   // Whoever cancelled it has told that its table is free.
   for (const { order_id, status } of told)
     if (status === 'cancelled' && isActive(till.db, order_id)) bcastTableForOrder(till, order_id)
   return ended
-}
-
-function tellMoved(till: Till, { from, into, table_id, lines }: MovedLines) {
-  till.log.info('[peer] plats sur une autre addition :', into)
-  for (const line of lines.filter(({ status }) => status !== 'pending')) {
-    scheduleKdsPush(till, from, { lost: kdsItemStation(till.db, line.id) })
-    scheduleKdsPush(till, into)
-  }
-  bcastTable(till, table_id)
 }
 
 interface EndedCopy extends Pick<EndedOrder, 'order_id' | 'status'>, Pick<Order, 'table_id'> {
@@ -68,6 +60,8 @@ export function closePeerEndedOrders(till: Till, ended: readonly EndedOrder[]): 
         const details = { amount: closed.left }
         logActivity(till, { action: MONEY_LEFT, entity: 'order', entity_id: copy.id, details })
       }
+      for (const { from, into, lines } of closed?.moved ?? [])
+        if (lines.some(({ status }) => status !== 'pending')) moveTickets(till, tx, from, into)
       return closed ?? []
     })
   return till.db.write((tx) => heardElsewhere(till, tx, () => end(tx)))

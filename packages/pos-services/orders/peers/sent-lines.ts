@@ -37,8 +37,8 @@ export function keepSent(
       more.set(id, splitOff(tx, line, sent))
     }
     tx.prepare('UPDATE order_items SET status = ?, station = ? WHERE id = ?').run(status, known.station, id)
-    const { notes, course } = forCooks(known)
-    read.push({ line: id, note: notes, course: course ?? 1 })
+    const { qty: units = 1, notes, course } = forCooks(known)
+    read.push({ line: id, qty: units, note: notes, course: course ?? 1 })
   }
   keepAddOns(tx, more)
   return read
