@@ -137,9 +137,9 @@ test('a voided receipt gives its gift card the money back', async () => {
 })
 
 test('what a gift card was debited for a receipt is not corrected to other money', async () => {
-  const { call, balances, reserve, pay } = await open()
+  const { call, id, balances, reserve, pay } = await open()
   const card = { media: 'gift_card', ...(await reserve('REGALO50', 10)) }
-  const { id: receiptId } = await pay(30, [card, { media: 'cash', amount: 20 }])
+  const { id: receiptId, receipt_number: number } = await pay(30, [card, { media: 'cash', amount: 20 }])
   const correct = (gift_card: number, paid: number) =>
     call['db:receipts:correct-payment']({
       receiptId,
@@ -152,6 +152,10 @@ test('what a gift card was debited for a receipt is not corrected to other money
     expect(await correct(left, 30 - left)).toEqual({ ok: false, reason: 'gift_card_debited' })
   expect(await correct(10, 20)).toMatchObject({ ok: true })
   expect((await balances())[0]).toBe(40)
+  // Nor once the card has it back: the refund says so.
+  const items = [{ order_item_id: call['db:orders:get'](id).items[0]!.id, qty: 1 }]
+  written(await call['db:receipts:refund']({ number, method: 'card', items }))
+  expect(await correct(0, 30)).toEqual({ ok: false, reason: 'gift_card_debited' })
 })
 
 test('a gift card gets back what it paid, though somebody corrects how the other part was paid after its refund', async () => {

@@ -104,9 +104,16 @@ export function takenBy(db: Db, receiptId: string): Required<TakenByReceipt> {
 
 const isDebited = ({ redeem_id }: PaymentLine) => Boolean(redeem_id)
 
-/** What gift cards were debited for a receipt. */
+/** What gift cards were debited for a receipt, whatever its refunds have given back to them. */
 export const debitedFor = (db: Db, receiptId: string): number =>
-  sumPayments(takenBy(db, receiptId).payments.filter(isDebited))
+  db
+    .prepare<{ id: string }>('SELECT id FROM receipts WHERE refund_of = ? AND voided = 0')
+    .all(receiptId)
+    .flatMap(({ id }) => takenBy(db, id).payments.filter(({ media }) => media === 'gift_card'))
+    .reduce(
+      (sum, { amount }) => r2(sum + amount),
+      sumPayments(takenBy(db, receiptId).payments.filter(isDebited)),
+    )
 
 /** The order of a voided receipt goes on: it is paid with the same money again, or gives it back when it is cancelled. */
 export function putTakenBack(tx: Tx, orderId: string, receiptId: string) {
