@@ -1,9 +1,10 @@
 import { integrityUploadBlock } from '@zoltpos/integrity/chain'
 import type { Db, Tx } from '@zoltpos/local-db/store'
-import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
+import { storedJson, storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import type { SplitLine } from '@zoltpos/pos-core/bill-split'
 import { carrying, type LineFields } from '@zoltpos/pos-core/line-fields'
 import { numberOf } from '@zoltpos/pos-core/money'
+import { settledFrom } from '@zoltpos/pos-core/settled'
 import { localStamp, readStamp } from '@zoltpos/pos-core/time'
 import { stockOf } from '@zoltpos/pos-core/weight'
 import { type ReceiptRow, SOLD_TO } from '@zoltpos/receipt/receipt-row'
@@ -126,19 +127,21 @@ function byWeight<L extends Pick<LineFields, 'qty' | 'unit_price'>>(line: L, ord
 export const orderLinesOf = (db: Db, receiptId: string, orderId: string) =>
   linesSold<LineFields>(db, receiptId, orderId).map((line) => uploaded(byWeight(line, line.ordered_as)))
 
-function splitLinesOf(
-  db: Db,
-  { id, order_id, split_lines }: { id: string; order_id: string; split_lines: string | null },
-): UploadedLine[] | null {
+function splitLinesOf(db: Db, { id, order_id, split_lines, settled }: ReceiptRow): UploadedLine[] | null {
   const parts = storedList<Partial<SplitLine>>(split_lines)
   // A gift card that was sold is worth something once the back office knows its code, however the bill was paid.
   const sold = parts.length ? linesSold<LineFields & { id: string }>(db, id, order_id) : []
+  const { qty: units = {} } = settledFrom(storedJson(settled)) ?? {}
   const lines = parts.map((line) => {
-    const { gift_card_code, ordered_as } = sold.find(({ id }) => id === line.order_item_id) ?? {}
+    const item = sold.find(({ id }) => id === line.order_item_id)
+    const { gift_card_code, ordered_as } = item ?? {}
+    const part = item && gift_card_code ? numberOf(units[item.id]) : 0
+    // It is worth its price, whatever was taken off the bill.
+    const unit_price = part > 0 ? part * item!.unit_price : numberOf(line.unit_price)
     return {
       product_id: line.product_id ?? null,
       product_name: String(line.product_name ?? ''),
-      ...byWeight({ qty: numberOf(line.qty), unit_price: numberOf(line.unit_price) }, ordered_as),
+      ...byWeight({ qty: numberOf(line.qty), unit_price }, ordered_as),
       vat_rate: numberOf(line.vat_rate),
       notes: null,
       variant_id: null,

@@ -112,11 +112,12 @@ test('a void of a receipt that never arrived sends the receipt again, then the v
   expect(await retryPendingVoids(till)).toEqual({ tried: 0, ok: 0 })
 })
 
-test('a gift card that was sold on a split bill is named also when the sale is handed over later', async () => {
+test('a gift card on a split bill is told as it was priced, also when a discounted sale is handed over later', async () => {
   const { till, sell, sent } = open()
-  const part = { order_item_id: 'line-r1', product_name: 'Gift card', qty: 1, unit_price: 5, vat_rate: 0 }
-  sell('r1', {}, { split_lines: JSON.stringify([part]) })
+  const part = { order_item_id: 'line-r1', product_name: 'Gift card', qty: 1, unit_price: 2.25, vat_rate: 0 }
+  const settled = { qty: { 'line-r1': 0.5 } }
+  sell('r1', {}, { split_lines: JSON.stringify([part]), settled: JSON.stringify(settled) })
   till.db.write((tx) => tx.prepare("UPDATE order_items SET gift_card_code = '29000000000001'").run())
   await retryPendingReceipts(till, false)
-  expect(sent()[0]).toMatchObject({ items: [{ gift_card_code: '29000000000001' }] })
+  expect(sent()[0]).toMatchObject({ items: [{ gift_card_code: '29000000000001', unit_price: 2.5 }] })
 })
