@@ -1,4 +1,3 @@
-import { lineGross } from '@zoltpos/pos-core/bill'
 import { lineDiscountCents } from '@zoltpos/pos-core/line-discounts'
 import { r2, toCents } from '@zoltpos/pos-core/money'
 import type { TaxedLine } from '@zoltpos/pos-core/vat'
@@ -14,9 +13,10 @@ export function pricedLines(
 ) {
   const lineTotals = lineDiscountCents(lines, toCents(total)).gross.map((cents) => cents / 100)
   const gross = r2(sum(lineTotals))
-  // A bill rounds its sum, paper each line: the first row takes what lies between.
-  const odd = r2(gross - r2(sum(lines.map(lineGross))))
-  const first = (['manual', 'promo', 'prepaid'] as const).find((kind) => toCents(taken[kind] ?? 0) > 0)
+  const kinds = (['manual', 'promo', 'prepaid'] as const).filter((kind) => toCents(taken[kind] ?? 0) > 0)
+  // A bill rounds its sums, paper each line: the first row takes what lies between. More is no rounding.
+  const odd = r2(gross - total - sum(kinds.map((kind) => taken[kind]!)))
+  const first = toCents(Math.abs(odd)) <= lines.length ? kinds[0] : undefined
   const deductions: Deductions = {
     gross,
     total,

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { deductionSummary, renderBasket } from './basket'
 import { ticketLabels } from './labels'
+import { pricedLines } from './line-totals'
 import { paymentInfoLines } from './payment-info'
 import { onPaper } from './testing'
 import { fmtMoney } from './text'
@@ -40,6 +41,21 @@ test.each([
   [{ gross: 20, total: 21 }, []],
 ])('what was taken off %j', (deductions, rows) => {
   expect(deductionSummary(deductions).rows.map(({ kind, amount }) => `${kind} ${amount}`)).toEqual(rows)
+})
+
+test('half a cent on a line hides no promotion behind the discount', () => {
+  const lines = [
+    { qty: 0.5, unit_price: 8.95, discount_value: 4 },
+    { qty: 1, unit_price: 6, discount_value: 2 },
+  ]
+  const { deductions } = pricedLines(lines, 3.47, { manual: 6, promo: 1 })
+  expect(deductionSummary(deductions)).toEqual({
+    gross: 10.47,
+    rows: [
+      { kind: 'discount', amount: 6 },
+      { kind: 'promo', amount: 1 },
+    ],
+  })
 })
 
 const cash = (amount: number, is_change = false) => ({ media: 'cash', amount, is_change })
