@@ -112,6 +112,16 @@ test('what 1.2 has signed under one name gets its names with the next event, and
   expect(linesOf(fdm)).toEqual([['-1 PIECE Pizza -10', '1 PIECE Pizza · L 10']])
 })
 
+test('the guest who pays the rest has returned as many bottles as stand on the bill', async () => {
+  const { order, pay, fdm } = await openBelgianShop()
+  const bottles = { product_id: null, product_name: 'Bottles', qty: 4, unit_price: -0.5, vat_rate: 0 }
+  order('o1', [{}, { product_name: 'Steak', unit_price: 30 }, bottles], { table_id: 't4' })
+  const pizza = { order_item_id: 'o1-1', product_name: 'Pizza', qty: 1, unit_price: 10, vat_rate: 12 }
+  written(await pay('o1', 10, { ...by, split_mode: 'items', split_lines: [pizza] }))
+  written(await pay('o1', 28, by))
+  expect(linesOf(fdm).at(-1)).toEqual(['1 PIECE Steak 30', '-4 PIECE Bottles -2'])
+})
+
 test('an order whose answer was lost is not signed again with the next dish', async () => {
   const { till, fdm, order, run, signed } = await openBelgianShop()
   const { syncOrder } = till.fiscal.belgian

@@ -78,6 +78,9 @@ function shareLines(
   const lines = parts.map((part, at): SaleLine => {
     const index = items.findIndex(({ id }) => id === part.order_item_id)
     const line = whole[index]
+    // Two of four bottles, not one that is worth as much.
+    if (line && lineValueCents(line) < 0 && charged[at]! < 0)
+      return partOf(line, charged[at]! / lineValueCents(line), charged[at]!, language)
     if (!line || line.unitPrice <= 0 || line.qty <= 0) return baseLine(db, part)
     if (split_mode === 'items') return partOf(line, part.qty / items[index]!.qty, charged[at]!, language)
     const ratio = share * (open?.[index] ?? 1)
