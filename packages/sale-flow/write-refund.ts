@@ -27,6 +27,7 @@ import { keepTaken } from '@zoltpos/pos-services/orders/money/back-when-voided'
 import { leftOfOrder } from '@zoltpos/pos-services/orders/money/due'
 import { returnSparePoints } from '@zoltpos/pos-services/orders/money/ending'
 import { recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
+import type { OrderCredit } from '@zoltpos/pos-services/orders/money/points-and-coupons'
 import { takeRefundedOff } from '@zoltpos/pos-services/orders/paid-ahead'
 import { bcastTableForOrder } from '@zoltpos/pos-services/orders/peers/announce'
 import { type ReceiptRow, receiptById } from '@zoltpos/receipt/receipt-row'
@@ -40,7 +41,7 @@ import { isToBeFetched, refundPoints, shareBack } from './refund-points'
 import { wholeLines } from './refund-slip'
 import { putBack } from './refund-stock'
 import { type PreparedRefund, paymentsOf } from './ways-back'
-import { type WrittenReceipt, writeReceipt } from './write-receipt'
+import { type NewReceipt, type WrittenReceipt, writeReceipt } from './write-receipt'
 
 export interface AskedRefund {
   refund: PreparedRefund
@@ -68,27 +69,112 @@ export const REFUND: SignedRecord<AskedRefund, FiscalAnswer, WrittenReceipt> = {
   }),
 }
 
-function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund, { fdm }: FiscalAnswer) {
-  const { source, total, lines } = refund
-  const { method, reason, staffId } = request
+function writeRefund(till: Till, tx: Tx, asked: AskedRefund, signed: FiscalAnswer): WrittenReceipt {
+  const { refund, request, cards } = asked
+  const { source, total } = refund
+  const order = orderById(tx, source.order_id)!
+  const write = hasEnded(order.status)
+    ? refundEnded
+    : isToBeFetched(tx, order, refund, till.clock.now())
+      ? refundToFetch
+      : refundServed
+  const { written, points, credits } = write(till, tx, asked, signed)
+  takeLoyaltyBack(tx, till, source, written.id, total)
+  const byGiftCards = sumPayments(
+    paymentsOf(refund, request.method).filter(({ media }) => media === 'gift_card'),
+  )
+  keepTaken(tx, written.id, {
+    payments: [...credits, ...creditGiftCards(tx, source.id, byGiftCards)],
+    points,
+    debits: cards ? [...cards.debits, ...queueGiftHoldCommits(tx, cards.holds).values()] : [],
+  })
+  logActivity(till, {
+    staff_id: request.staffId,
+    action: 'receipt.refund',
+    entity: 'receipt',
+    entity_id: written.id,
+    details: {
+      refund_of: source.id,
+      original_number: source.receipt_number,
+      total: -total,
+      method: request.method,
+      reason: request.reason,
+    },
+  })
+  return written
+}
+
+/** The receipt, and whose points and credit notes get their part. */
+interface Refunded {
+  written: WrittenReceipt
+  points: OrderCredit[]
+  credits: ReturnType<typeof creditNote>
+}
+
+/** Its goods go back on the shelf, and whatever had paid gets its part. */
+function refundEnded(till: Till, tx: Tx, asked: AskedRefund, signed: FiscalAnswer): Refunded {
+  const { source, lines } = asked.refund
+  const points = refundPoints(till, tx, asked.refund)
+  const back = new Map(lines.map(({ src, qty }) => [src.id, qty]))
+  const split_lines = putBack(tx, source, back, storedLines(asked.refund))
+  const written = writeBack(till, tx, asked, signed, { split_lines, settled: null })
+  const credits = lines
+    .filter(({ src }) => isCreditNote(src))
+    .flatMap(({ src, qty, unitEff }) => creditNote(tx, { ...src, order_id: source.order_id }, -qty * unitEff))
+  return { written, points, credits }
+}
+
+/** The dishes stay on the bill, owed again, until somebody takes them off; points and credit notes go on paying. */
+function refundServed(till: Till, tx: Tx, asked: AskedRefund, signed: FiscalAnswer): Refunded {
+  const { refund } = asked
+  const settled = takenBack(tx, refund, refund.lines)
+  const written = writeBack(till, tx, asked, signed, { split_lines: stillSold(refund), settled })
+  recomputePaidAmount(tx, refund.source.order_id)
+  return { written, points: [], credits: [] }
+}
+
+/** Paid ahead, they come off the bill at once: whoever fetches the rest owes no more than before. */
+function refundToFetch(till: Till, tx: Tx, asked: AskedRefund, signed: FiscalAnswer): Refunded {
+  const { refund } = asked
+  const { source, lines } = refund
+  const orderId = source.order_id
+  const now = till.clock.now()
+  const owed = leftOfOrder(tx, orderId, now).due
+  const points = refundPoints(till, tx, refund)
+  const notes = lines.filter(({ src }) => isCreditNote(src))
+  const dishes = lines.filter(({ src }) => !isCreditNote(src))
+  // Of a dish that guests shared, the part of this one.
+  const off = chosenQty(
+    dishes.map(({ src, qty }) => ({ order_item_id: src.id, qty: (qty * unitsOf(source, src)) / src.qty })),
+  )
+  const credited = chosenQty(
+    notes.map(({ src, qty, unitEff }) => ({ order_item_id: src.id, qty: r2(-qty * unitEff) })),
+  )
+  const split_lines = stillSold(refund).map((line) => ({ ...line, taken_off: off[line.order_item_id!] }))
+  const settled = takenBack(tx, refund, dishes)
+  const written = writeBack(till, tx, asked, signed, { split_lines, settled })
+  recomputePaidAmount(tx, orderId)
+  takeRefundedOff(till, tx, orderId, off, credited)
+  points.push(...returnSparePoints(till, tx, orderById(tx, orderId)!))
+  leaveNoMoreDue(tx, orderId, written.id, owed, now)
+  return { written, points, credits: [] }
+}
+
+function writeBack(
+  till: Till,
+  tx: Tx,
+  { refund, request }: AskedRefund,
+  { fdm }: FiscalAnswer,
+  back: Pick<NewReceipt, 'split_lines' | 'settled'>,
+): WrittenReceipt {
+  const { source, total } = refund
+  const { method, reason } = request
   const payments = paymentsOf(refund, method)
   const { payment_method, amount_cash, amount_card } = legacyTotalsFromLines(payments)
-  const order = orderById(tx, source.order_id)!
-  const isOpen = !hasEnded(order.status)
-  const now = till.clock.now()
-  const isFetchedLater = isToBeFetched(tx, order, refund, now)
-  const owed = isFetchedLater ? leftOfOrder(tx, order.id, now).due : 0
-  const notes = lines.filter(({ src }) => isCreditNote(src))
-  // Of a dish that guests shared, the part of this one.
-  const takenOff = lines.map(({ src, qty }) =>
-    isFetchedLater && !isCreditNote(src)
-      ? { order_item_id: src.id, qty: (qty * unitsOf(source, src)) / src.qty }
-      : null,
-  )
-  const points = isOpen && !isFetchedLater ? [] : refundPoints(till, tx, refund)
   const written = writeReceipt(
     tx,
     {
+      ...back,
       order_id: source.order_id,
       payment_method: payments.length ? payment_method : 'voucher',
       amount_cash: 0 - amount_cash,
@@ -101,68 +187,23 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
       rt_ref: null,
       lottery_code: null,
       refund_of: source.id,
-      // On an open bill they stay sold until they are taken off.
-      split_lines: isOpen
-        ? storedLines(refund).map((line, at) => ({
-            ...line,
-            stock_back: 0,
-            variant_back: 0,
-            taken_off: takenOff[at]?.qty,
-          }))
-        : putBack(tx, source, new Map(lines.map(({ src }) => [src.id, src.qty])), storedLines(refund)),
       split_mode: 'refund',
-      settled: isOpen ? takenBack(tx, refund, isFetchedLater) : null,
       training: false,
       cloud_status: 'pending',
     },
     payments.map((line) => ({ ...line, amount: -line.amount })),
-    { now, log: till.log },
+    { now: till.clock.now(), log: till.log },
   )
   linkFdmEvent(tx, till.log, fdm?.eventId, written.id, 'refund')
-  if (isOpen) recomputePaidAmount(tx, source.order_id)
-  if (isFetchedLater) {
-    const credited = notes.map(({ src, qty, unitEff }) => ({
-      order_item_id: src.id,
-      qty: r2(-qty * unitEff),
-    }))
-    takeRefundedOff(till, tx, order.id, chosenQty(takenOff), chosenQty(credited))
-    points.push(...returnSparePoints(till, tx, orderById(tx, order.id)!))
-    leaveNoMoreDue(tx, order.id, written.id, owed, now)
-  }
-  takeLoyaltyBack(tx, till, source, written.id, total)
-  const byGiftCards = sumPayments(payments.filter(({ media }) => media === 'gift_card'))
-  keepTaken(tx, written.id, {
-    payments: [
-      // On an open bill they go on paying.
-      ...(isOpen ? [] : notes).flatMap(({ src, qty, unitEff }) =>
-        creditNote(tx, { ...src, order_id: source.order_id }, -qty * unitEff),
-      ),
-      ...creditGiftCards(tx, source.id, byGiftCards),
-    ],
-    points,
-    debits: cards ? [...cards.debits, ...queueGiftHoldCommits(tx, cards.holds).values()] : [],
-  })
-  logActivity(till, {
-    staff_id: staffId,
-    action: 'receipt.refund',
-    entity: 'receipt',
-    entity_id: written.id,
-    details: {
-      refund_of: source.id,
-      original_number: source.receipt_number,
-      total: -total,
-      method,
-      reason,
-    },
-  })
   return written
 }
 
+const stillSold = (refund: PreparedRefund) =>
+  storedLines(refund).map((line) => ({ ...line, stock_back: 0, variant_back: 0 }))
+
 /** While its order goes on, what came back is owed again; a credit note that gets its money back has paid what is left. */
-function takenBack(db: Db, refund: PreparedRefund, isFetchedLater: boolean): Settled {
-  const { source, lines } = refund
-  const settled = settledFrom(storedJson(source.settled)) ?? NOTHING_SETTLED
-  const owed = isFetchedLater ? lines.filter(({ src }) => !isCreditNote(src)) : lines
+function takenBack(db: Db, refund: PreparedRefund, owed: PreparedRefund['lines']): Settled {
+  const settled = settledFrom(storedJson(refund.source.settled)) ?? NOTHING_SETTLED
   const back = owed.map(({ src, qty, unitEff }) => ({
     order_item_id: src.id,
     qty:
