@@ -697,13 +697,7 @@ test('tickets on the kitchen list end with their lines', async () => {
   ])
 })
 
-test.each<[string, (shop: Shop, id: string, line: string) => unknown]>([
-  [
-    'was marked ready by mistake',
-    ({ orders }, _, line) => orders['db:order-items:update'](line, { status: 'preparing' }),
-  ],
-  ['was ready and is sent again', ({ orders }, id) => orders['db:orders:resend'](id, null)],
-])('a dish that %s is on the kitchen list again', async (_, takeBack) => {
+test('a dish that was marked ready by mistake is on the kitchen list again, once', async () => {
   const tickets: object[] = []
   const cloud = testCloud(() => accepted({ tickets }))
   const shop = openShop({ cloud })
@@ -714,13 +708,14 @@ test.each<[string, (shop: Shop, id: string, line: string) => unknown]>([
   await shop.till.clock.advance(900)
   tickets.push(
     { id: 'k', local_ref: `${id}:kitchen`, status: 'ready' },
-    { id: 'k2', local_ref: `${id}:kitchen#1`, status: 'new' },
+    { id: 'k2', local_ref: `${id}:kitchen#1`, status: 'ready' },
   )
   cloud.asked.length = 0
-  await takeBack(shop, id, pizza)
+  await shop.orders['db:order-items:update'](pizza, { status: 'preparing' })
   await shop.till.clock.advance(900)
   expect(cloud.asked.map(({ path, body }) => [path, body])).toMatchObject([
     ['/api/pos/kds/list', undefined],
+    ['/api/pos/kds/k2/status', { status: 'cancelled' }],
     ['/api/pos/kds/k/status', { status: 'preparing' }],
     ['/api/pos/kds/push', { items: [{ name: 'Pizza' }] }],
   ])

@@ -9,7 +9,6 @@ import type { OrderLine } from '../orders/bill/order'
 import { joinNames } from './comanda'
 import type { Dish } from './difference'
 import { type Read, type SentDish, sentDishes } from './dishes'
-import { isCooking } from './lines'
 import { hasPaper, inWords, notePaper, print } from './print'
 import { deliver } from './push'
 import { keepReturned } from './returned'
@@ -138,7 +137,7 @@ function newsOf(till: Till, tx: Tx, orderId: string, now: Read): Slip[] {
   forget(tx, orderId)
   if (!kept || JSON.stringify(kept) === JSON.stringify(now)) return []
   const isBack = ({ line, status }: SentDish) =>
-    status === 'ready' && now.dishes.some((dish) => dish.line === line && isCooking(dish))
+    status === 'ready' && now.dishes.some((dish) => dish.line === line && dish.status === 'preparing')
   noteUndelivered(till, tx, orderId, {
     lost: kept.dishes.map(({ station }) => station),
     back: kept.dishes.filter(isBack).map(({ station }) => station),

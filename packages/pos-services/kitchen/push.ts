@@ -86,12 +86,10 @@ async function pushTickets(till: Till, orderId: string, { lost, back }: Undelive
   const returned = returnedOf(till.db, orderId).flatMap(({ listed }) => listed ?? [])
   let done = true
   let listed: ReturnType<typeof kdsListFor> | undefined
-  const setListed = async (station: Station, status: TicketStatus, from?: TicketStatus) => {
+  const listedAt = async (station: Station) => {
     listed ??= kdsListFor(till)
     const list = await listed
-    if (!list.ok) return false
-    const tickets = kdsTicketsFor(ticketsOf(list.data), orderId, station)
-    return setTickets(till, from ? tickets.filter((ticket) => ticket.status === from) : tickets, status)
+    return list.ok ? kdsTicketsFor(ticketsOf(list.data), orderId, station) : null
   }
   for (const station of STATIONS) {
     const lines = sent.filter((line) => stationOf(line) === station)
@@ -99,11 +97,10 @@ async function pushTickets(till: Till, orderId: string, { lost, back }: Undelive
     const statuses = lines.length ? lines.map(({ status }) => status) : off.map(() => 'sent' as const)
     const action = kdsStationAction(statuses, lost.includes(station))
     if (action.kind === 'push') {
-      // The list leaves out what its cooks have finished, until their ticket is open again.
-      if (back.includes(station) && !(await setListed(station, 'preparing', 'ready'))) return false
+      if (back.includes(station) && !(await takeBack(till, await listedAt(station)))) return false
       done = isDone(await kdsPush(till, ticketOf(order, orderId, station, lines, off))) && done
     } else if (action.kind === 'status') {
-      done = (await setListed(station, action.status)) && done
+      done = (await setTickets(till, await listedAt(station), action.status)) && done
     }
   }
   return done
@@ -112,7 +109,21 @@ async function pushTickets(till: Till, orderId: string, { lost, back }: Undelive
 /** Sending again what is refused for good would never help. */
 const isDone = (answer: CloudAnswer) => answer.ok || isPermanentRejection(answer)
 
-async function setTickets(till: Till, tickets: { id: string; status: string }[], status: TicketStatus) {
+type Listed = ReturnType<typeof kdsTicketsFor> | null
+
+/**
+ * The list leaves out what its cooks have finished, until their ticket is open again. All dishes are sent on one: on others
+ * they would be made once more.
+ */
+async function takeBack(till: Till, tickets: Listed) {
+  if (!tickets) return false
+  const isOver = await setTickets(till, tickets.slice(1), 'cancelled')
+  const finished = tickets.slice(0, 1).filter(({ status }) => status === 'ready')
+  return (await setTickets(till, finished, 'preparing')) && isOver
+}
+
+async function setTickets(till: Till, tickets: Listed, status: TicketStatus) {
+  if (!tickets) return false
   let done = true
   for (const ticket of tickets) {
     if (!kdsNeedsStatus(ticket.status, status)) continue
