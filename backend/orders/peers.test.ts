@@ -503,6 +503,19 @@ test('a dish that one till has sent isn’t cooked again because another one cha
   expect(papers.filter(({ text }) => text.includes(' - very hot'))).toHaveLength(1)
 })
 
+test('of a table that has moved, cooks read the name on their paper from each till', async () => {
+  const { printer, papers } = openPrinters('kitchen')
+  const [here, there] = [openShop({ printer }), openShop({ printer })]
+  const { id } = here.orders['db:orders:create']({ table_id: 't4' })
+  const soup = await here.add({ order_id: id, product_name: 'Soup', unit_price: 5 })
+  await here.orders['db:orders:fire-all'](id)
+  await transferTable(here.till, 't4', 't5')
+  await adopt(there, { ...announced(here), table_id: 't5' })
+  await there.orders['db:order-items:remove'](soup.id)
+  await there.till.clock.advance(900)
+  expect(papers.at(-1)?.text[3]).toMatch(/^Table 5 \(Table 4\) - /)
+})
+
 test('cooks hear that fewer are wanted than one till has sent, as another one knew before', async () => {
   const { printer, papers } = openPrinters('kitchen')
   const [here, there] = [openShop({ printer }), openShop({ printer })]

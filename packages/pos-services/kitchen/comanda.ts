@@ -1,4 +1,5 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
+import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import { localStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 import { comandaLabels } from './labels'
@@ -46,19 +47,20 @@ export function comandaHeader(till: Pick<Till, 'db' | 'clock'>, orderId: string)
   return [name, first?.who === '' ? first.sent : sent].filter(Boolean).join(JOINT)
 }
 
-const firstName = (db: Db, orderId: string) =>
+export const firstName = (db: Db, orderId: string) =>
   db.prepare<Name>('SELECT who, sent FROM kitchen_named WHERE order_id = ?').get(orderId)
 
-/** Of dishes that join another order, the cooks have the paper with the name of their own. */
-export function joinNames(tx: Tx, fromId: string, intoId: string) {
-  const [from, into] = [firstName(tx, fromId), firstName(tx, intoId)]
+/** Its cooks have paper with this name, too: from another till, or of dishes that have joined it. */
+export function addName(tx: Tx, orderId: string, name: unknown) {
+  const { who, sent } = fieldsOf(name)
+  const known = firstName(tx, orderId)
   // One that is found by its time has no other name.
-  if (!from?.who || into?.who === '') return
-  const who = [...new Set([into, from].flatMap((name) => name?.who.split(JOINT) ?? []))].join(JOINT)
+  if (!textOf(who) || known?.who === '') return
+  const names = new Set([known?.who, textOf(who)].flatMap((who) => who?.split(JOINT) ?? []))
   tx.prepare('INSERT OR REPLACE INTO kitchen_named (order_id, who, sent) VALUES (?, ?, ?)').run(
-    intoId,
-    who,
-    (into ?? from).sent,
+    orderId,
+    [...names].join(JOINT),
+    known?.sent ?? textOf(sent),
   )
 }
 

@@ -6,7 +6,7 @@ import type { Stop } from '@zoltpos/runtime/clock'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import type { OrderLine } from '../orders/bill/order'
-import { joinNames } from './comanda'
+import { addName, firstName } from './comanda'
 import type { Dish } from './difference'
 import { type Read, type SentDish, sentDishes } from './dishes'
 import { hasPaper, inWords, notePaper, print } from './print'
@@ -51,7 +51,7 @@ export function joinForCooks(till: Till, tx: Tx, fromId: string, intoId: string)
   const note = jointNote(orders.map(({ note }) => note))
   keep(tx, intoId, { ...orders[0]!, note, dishes: orders.flatMap(({ dishes }) => dishes) })
   forget(tx, fromId)
-  joinNames(tx, fromId, intoId)
+  addName(tx, intoId, firstName(tx, fromId))
   moveTickets(till, tx, fromId, intoId)
 }
 

@@ -4,6 +4,7 @@ import type { Tx } from '@zoltpos/local-db/store'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { unitsSettled } from '@zoltpos/pos-core/settled'
 import type { Till } from '@zoltpos/till/till'
+import { addName } from '../../kitchen/comanda'
 import { heardElsewhere, keepAsSent, type Words } from '../../kitchen/cooks'
 import { learnReturned } from '../../kitchen/returned'
 import { deletedItemIds, forgetDeletion, purgeOldItemDeletions, tombstoneItem } from '../bill/deletions'
@@ -74,6 +75,7 @@ export function mergePeerOrder(till: Till, peer: PeerOrder) {
       merged = merge(tx, orderId, lines, { deleted, takenOff, charged, settled, unitsKept }, peer, now)
       learnSigned(tx, orderId, peer.signed)
       learnReturned(tx, orderId, peer.returned)
+      addName(tx, orderId, peer.named)
     }
     purgeOldItemDeletions(tx)
     return merged

@@ -27,6 +27,8 @@ export interface PeerOrder {
   signed?: unknown
   /** Dishes that guests sent back there. Until 1.3: tills of 1.2.1 don't say. */
   returned?: unknown
+  /** As its cooks have it on paper. Until 1.3: tills of 1.2.2 don't say. */
+  named?: unknown
   paid_amount?: number | null
   paid_qty?: Record<string, number> | null
   prepaid_total?: number | null

@@ -2,6 +2,7 @@ import { type GiftHold, orderGiftHolds } from '@zoltpos/cloud-sync/tenders/gift-
 import type { Db } from '@zoltpos/local-db/store'
 import { lineFields } from '@zoltpos/pos-core/line-fields'
 import { r2 } from '@zoltpos/pos-core/money'
+import { firstName } from '../../kitchen/comanda'
 import { returnedToTell } from '../../kitchen/returned'
 import { deletedItemIds } from '../bill/deletions'
 import type { OrderLine } from '../bill/order'
@@ -42,6 +43,7 @@ interface OrderSnapshot {
   points_told?: PointsTold
   signed?: SignedShares
   returned?: ReturnType<typeof returnedToTell>
+  named?: ReturnType<typeof firstName>
 }
 
 export function peerOrderSnapshot(db: Db, orderId: string): OrderSnapshot | null {
@@ -81,6 +83,7 @@ export function peerOrderSnapshot(db: Db, orderId: string): OrderSnapshot | null
     ...amounts,
     ...(signed && { signed }),
     ...(returned.length > 0 && { returned }),
+    named: firstName(db, orderId),
     items,
     paid_amount: r2(amounts.paid_amount),
     paid_qty: addQty(localPaidQty(db, orderId), storedPeerQty(peer_paid_qty)),
