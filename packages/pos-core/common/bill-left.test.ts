@@ -40,3 +40,9 @@ test.each<[string, ReturnType<typeof line>[], Settled, OrderAmounts, { due: numb
   const bill = { ...computeBill(lines, order), promotion: 0 }
   expect(leftOf(lines, settled, bill, 0.05)).toMatchObject(left)
 })
+
+test('a discounted steak costs what its bill says', () => {
+  const steak = { ...line('steak', 3.19), qty: 6.49, discount_type: 'percent', discount_value: 5 }
+  const bill = { ...computeBill([steak], { discount_type: 'fixed', discount_value: 9 }), promotion: 0 }
+  expect([bill.total, leftOf([steak], NOTHING_SETTLED, bill, 0).due]).toEqual([10.67, 10.67])
+})

@@ -17,8 +17,7 @@ export interface BillLeft {
 
 export type BilledLine = Parameters<typeof owedForBottles>[0][number] & { id: string }
 
-interface Figures
-  extends Pick<Bill, 'gross' | 'lineDiscount' | 'orderDiscount' | 'prepaid' | 'total' | 'paid'> {
+interface Figures extends Pick<Bill, 'orderDiscount' | 'net' | 'prepaid' | 'total' | 'paid'> {
   /** What promotions take off, also where bottles leave less than that. */
   promotion: number
 }
@@ -26,7 +25,7 @@ interface Figures
 export function leftOf(
   lines: readonly BilledLine[],
   settled: Settled,
-  { gross, lineDiscount, orderDiscount, promotion, prepaid, total, paid }: Figures,
+  { orderDiscount, promotion, prepaid, total, paid, ...bill }: Figures,
   smallestCoin: number,
 ): BillLeft {
   const isPayable = (euros: number) => roundToCashStep(Math.max(0, r2(euros)), smallestCoin) > 0
@@ -34,7 +33,7 @@ export function leftOf(
   const nets = open.map(lineNet)
   const isBegun = paid > 0 || hasSold(settled)
 
-  const net = r2(gross - lineDiscount - orderDiscount - promotion - paid)
+  const net = r2(bill.net - paid)
   const rest = Math.max(0, Math.min(net, r2(total - paid)))
   // As long as goods are open, their guest pays the odd cents.
   const mayLack = nets.every((net) => r2(net) === 0) ? oddCents(settled) : 0

@@ -32,6 +32,7 @@ test('the order discount is taken on the goods, then promotions, then what was p
     lineDiscount: 1,
     orderDiscount: 1.2,
     promo: 0.5,
+    net: 9.3,
     prepaid: 2,
     total: 7.3,
     paid: 0,

@@ -26,6 +26,8 @@ export interface Bill {
   lineDiscount: number
   orderDiscount: number
   promo: number
+  /** After all of these; below zero where bottles are worth more than the goods. */
+  net: number
   prepaid: number
   total: number
   paid: number
@@ -67,7 +69,8 @@ export function computeBill(lines: readonly PricedLine[], order?: OrderAmounts |
   // On the goods alone: a returned bottle neither carries nor lowers the customer's discount.
   const orderDiscount = orderDiscountOf(goods, order?.discount_type, order?.discount_value)
   const afterOrder = afterLine - orderDiscount
-  const promo = Math.min(Math.max(0, numberOf(promotion)), Math.max(0, afterOrder))
+  const offered = Math.max(0, numberOf(promotion))
+  const promo = Math.min(offered, Math.max(0, afterOrder))
   const afterPromo = afterOrder - promo
   const prepaidAvailable = Math.max(0, numberOf(order?.prepaid_total))
   const prepaid = Math.min(prepaidAvailable, Math.max(0, afterPromo))
@@ -82,6 +85,7 @@ export function computeBill(lines: readonly PricedLine[], order?: OrderAmounts |
     lineDiscount: r2(gross - afterLine),
     orderDiscount: r2(orderDiscount),
     promo: r2(promo),
+    net: r2(afterOrder - offered),
     prepaid: r2(prepaid),
     total: Math.max(0, r2(afterPromo - prepaid)),
     paid,
