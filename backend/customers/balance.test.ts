@@ -1,4 +1,4 @@
-import { accepted, testCloud, unreachable } from '@zoltpos/cloud-sync/line/testing'
+import { accepted, type TestCloud, testCloud, unreachable } from '@zoltpos/cloud-sync/line/testing'
 import { flushOutbound } from '@zoltpos/cloud-sync/send/outbound'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
@@ -16,14 +16,16 @@ interface Office {
 /** Anna has 100 points; each euro earns `rate`. */
 function open({ takes, rate: counted }: Office, rate: number) {
   const anna = { id: 'anna', full_name: 'Anna', phone: '1', email: 'a@b.c', active: 1, loyalty_points: 100 }
+  const heard = new Set<unknown>()
+  const isNews = (id: unknown) => !heard.has(id) && heard.add(id)
   const cloud = testCloud(({ method, path, body }) => {
     const told = fieldsOf(body)
     if (path.endsWith('/receipts/upload')) {
       const earned = told.is_refund ? 0 : Math.floor(numberOf(told.total) * (counted ?? 0))
-      anna.loyalty_points += earned - numberOf(told.loyalty_redeem)
+      if (isNews(told.local_receipt_id)) anna.loyalty_points += earned - numberOf(told.loyalty_redeem)
       return accepted({ ok: true, token: 't', url: 'https://cloud.test/t' })
     }
-    if (path.endsWith('/loyalty/adjust')) anna.loyalty_points += numberOf(told.delta)
+    if (path.endsWith('/loyalty/adjust') && isNews(told.op_id)) anna.loyalty_points += numberOf(told.delta)
     if (path === '/api/pos/customers' && method === 'POST')
       Object.assign(anna, told, { loyalty_points: takes ? told.loyalty_points : anna.loyalty_points })
     const search = new URL(path, 'https://cloud.test').searchParams.get('search') ?? ''
@@ -35,7 +37,14 @@ function open({ takes, rate: counted }: Office, rate: number) {
   shop.run("INSERT OR REPLACE INTO feature_flags (key, enabled) VALUES ('module.loyalty', 1)")
   shop.till.settings.set('loyalty_points_per_euro', String(rate))
   const points = () => [anna.loyalty_points, customers['db:customers:get']('anna')?.loyalty_points]
-  return { ...shop, anna, cloud, customers, points, pull: () => customers['db:customers:refresh']() }
+  const pull = () => customers['db:customers:refresh']()
+  const settle = async () => {
+    await flushOutbound(shop.till, true)
+    await shop.till.clock.advance(2000)
+    await pull()
+    return points()
+  }
+  return { ...shop, anna, cloud, customers, points, pull, settle }
 }
 
 test.each<[string, Office, number]>([
@@ -43,14 +52,8 @@ test.each<[string, Office, number]>([
   ['counts for itself', { takes: false, rate: 1 }, 1],
   ['counts at another rate, and takes the balance', { takes: true, rate: 1 }, 2],
 ])('a back office that %s has what the till says, whenever that asks', async (_, office, rate) => {
-  const { till, anna, cloud, customers, points, pull, order, pay, receipts } = open(office, rate)
+  const { anna, cloud, customers, points, pull, order, pay, receipts, settle } = open(office, rate)
   await pull()
-  const settle = async () => {
-    await flushOutbound(till, true)
-    await till.clock.advance(2000)
-    await pull()
-    return points()
-  }
   order('o1', [{ unit_price: 20 }], { customer_id: 'anna' })
   expect(await customers['db:loyalty:redeem']({ order_id: 'o1', points: 40 })).toMatchObject({ ok: true })
   await pull()
@@ -71,6 +74,46 @@ test.each<[string, Office, number]>([
     ok: true,
   })
   expect(await settle()).toEqual([105, 105])
+})
+
+/** The back office hears what it is told; its answer gets lost. */
+const losingAnswers =
+  (reply: TestCloud['reply']): TestCloud['reply'] =>
+  (ask) => {
+    ask.leaving?.()
+    void reply(ask)
+    return unreachable
+  }
+
+test.each<[string, Office]>([
+  ['takes the balance that it is sent', { takes: true, rate: null }],
+  ['counts for itself', { takes: false, rate: 1 }],
+  ['does both', { takes: true, rate: 1 }],
+])('with a back office that %s, what it has heard without an answer counts once', async (_, office) => {
+  const { cloud, customers, points, pull, order, pay, settle } = open(office, 1)
+  await pull()
+  const { reply } = cloud
+  const unheard = async (act: () => unknown, now: number) => {
+    cloud.reply = losingAnswers(reply)
+    await act()
+    cloud.reply = reply
+    await pull()
+    expect(points()[1]).toBe(now)
+    expect(await settle()).toEqual([now, now])
+  }
+  order('o1', [{ unit_price: 20 }], { customer_id: 'anna' })
+  await customers['db:loyalty:redeem']({ order_id: 'o1', points: 40 })
+  await unheard(() => pay('o1', 18), 78)
+  await unheard(() => customers['db:customers:update']('anna', { loyalty_points: 88 }), 88)
+})
+
+test('what others sold to a customer a moment ago isn’t lost with the balance that the till tells', async () => {
+  const { anna, pull, order, pay, settle } = open({ takes: true, rate: null }, 1)
+  await pull()
+  anna.loyalty_points += 50
+  order('o1', [{ unit_price: 20 }], { customer_id: 'anna' })
+  written(await pay('o1', 20))
+  expect(await settle()).toEqual([170, 170])
 })
 
 test('who was erased elsewhere since a purchase stays erased', async () => {

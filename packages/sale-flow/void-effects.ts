@@ -1,5 +1,5 @@
 import { noteLateVoid } from '@zoltpos/closure/late-changes'
-import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/people/loyalty'
+import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/people/points-told'
 import type { Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { readStamp } from '@zoltpos/pos-core/time'

@@ -1,5 +1,5 @@
 import { chosenQty } from '@zoltpos/bill/settled'
-import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/people/loyalty'
+import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/people/points-told'
 import { queueGiftHoldCommits } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import type { SignedRecord } from '@zoltpos/fiscal-engine/signed-record'
 import { logActivity } from '@zoltpos/local-db/activity'

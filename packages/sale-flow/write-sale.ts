@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { cashStep } from '@zoltpos/bill/rounding'
 import { settledBy } from '@zoltpos/bill/settled'
 import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
-import { loyaltyRedeemFor } from '@zoltpos/cloud-sync/receipts/receipt-record'
+import { noteSalePoints } from '@zoltpos/cloud-sync/people/points-told'
 import {
   holdCommitsFromPayments,
   holdIdsOf,
@@ -189,8 +189,9 @@ function write(till: Till, tx: Tx, asked: AskedSale, signed: SaleSignature): Wri
     )
     applyOrderInventory(tx, order_id)
   }
-  returnSparePoints(till, tx, orderById(tx, order_id)!, sale.request)
-  if (receipt.cloud_status === 'pending') loyaltyRedeemFor(tx, id)
+  const sold = orderById(tx, order_id)!
+  returnSparePoints(till, tx, sold, sale.request)
+  if (receipt.cloud_status === 'pending') noteSalePoints(tx, id, sold.customer_id)
   if (!training) earnLoyalty(tx, till, id, sale)
   const order = orderById(tx, order_id)!
   keepTaken(tx, id, takenOf(order, sale, gift))

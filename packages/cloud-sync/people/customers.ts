@@ -1,14 +1,13 @@
-import type { Db, Row, Tx } from '@zoltpos/local-db/store'
+import type { Db, Row } from '@zoltpos/local-db/store'
 import { fieldsOf, recordsOf, textOf } from '@zoltpos/pos-core/fields'
-import { numberOf } from '@zoltpos/pos-core/money'
 import { afterLast, inTurn, singleFlight } from '@zoltpos/runtime/memory'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import { deliver, deliverEach } from '../line/delivery'
 import { asking, writeAnswer } from '../line/question'
 import { countOf, type Queue } from '../line/queue'
+import { balancesToTell, balanceThere, noteBalanceTold } from './points-told'
 import { upsertCloudCustomers } from './snapshot-people'
-import { untoldPoints } from './untold-points'
 
 type CustomerTill = Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>
 
@@ -33,8 +32,7 @@ const SAME_FIELDS = [
 
 const customerBody = (db: Db, row: Row) => ({
   ...Object.fromEntries(SAME_FIELDS.map((field) => [field, row[field]])),
-  // It will still hear of the others with receipts and adjustments.
-  loyalty_points: Math.max(0, numberOf(row.loyalty_points) - (untoldPoints(db).get(String(row.id)) ?? 0)),
+  loyalty_points: balanceThere(db, row),
   full_name: row.name,
   vat_number: row.vat,
   loyalty_mode: 'server',
@@ -54,13 +52,6 @@ const pushOneCustomer = (till: CustomerTill, id: string): Promise<CloudAnswer | 
     return customer?.pending_push === 1 ? push(till, customer) : null
   })
 
-/**
- * What a sale has earned, at which rate, or whether points are on at all, only the till knows: once the back office has heard
- * of the sale, it gets the balance.
- */
-export const notePoints = (tx: Tx, customerId: string | null) =>
-  tx.prepare('UPDATE customers SET pending_points = 1 WHERE id = ?').run(customerId)
-
 /** Nobody has edited anything: all but the balance is sent as the back office has it. */
 const pushBalance = (till: CustomerTill, id: string): Promise<CloudAnswer | null> =>
   inTurnOfCustomer(till, id, async () => {
@@ -68,9 +59,14 @@ const pushBalance = (till: CustomerTill, id: string): Promise<CloudAnswer | null
     if (!customer?.pending_points || !(await isOnCloud(till, customer))) return null
     const now = customerById(till.db, id)!
     if (now.active) return push(till, now)
-    till.db.write((tx) => tx.prepare('UPDATE customers SET pending_points = 0 WHERE id = ?').run(id))
+    till.db.write((tx) => noteBalanceTold(tx, id))
     return null
   })
+
+/** At once: what another till sells to them meanwhile would be lost with it. */
+export function tellBalance(till: CustomerTill, id: string) {
+  pushBalance(till, id).catch((error) => till.log.error('[cloud] balance push:', error))
+}
 
 /** Whether the back office lists a customer; the till has them as they are there now. */
 async function isOnCloud(till: CustomerTill, { id, loyalty_card, phone, name }: Row) {
@@ -81,12 +77,6 @@ async function isOnCloud(till: CustomerTill, { id, loyalty_card, phone, name }: 
     if (pulled.ids.includes(String(id))) return true
   }
   return false
-}
-
-/** Before the back office hears of a sale that had to wait: others may have sold to its customer since. */
-export async function refreshCustomer(till: CustomerTill, id: string | null) {
-  const customer = id && customerById(till.db, id)
-  if (customer && !customer.pending_points) await isOnCloud(till, customer)
 }
 
 /** Points come and go with every sale: nobody has edited anything. */
@@ -103,13 +93,10 @@ async function push(till: CustomerTill, customer: Row): Promise<CloudAnswer> {
   const later = customerBody(db, now)
   const isEdited = editOf(later) !== editOf(body)
   const hasMoved = later.loyalty_points !== body.loyalty_points
-  db.write((tx) =>
-    tx
-      .prepare(
-        'UPDATE customers SET pending_push = MIN(pending_push, ?), pending_points = MIN(pending_points, ?) WHERE id = ?',
-      )
-      .run(Number(isEdited), Number(hasMoved), String(now.id)),
-  )
+  db.write((tx) => {
+    if (!isEdited) tx.prepare('UPDATE customers SET pending_push = 0 WHERE id = ?').run(String(now.id))
+    if (!hasMoved) noteBalanceTold(tx, String(now.id))
+  })
   return answer
 }
 
@@ -120,8 +107,7 @@ export const pushLocalCustomers = singleFlight(async (till: CustomerTill) => {
   if (!till.cloud.token()) return { ok: false, pushed: 0 }
   const waiting = till.db.prepare<{ id: string }>('SELECT id FROM customers WHERE pending_push = 1').all()
   const { ok: pushed } = await deliverEach(till, waiting, ({ id }) => pushOneCustomer(till, id))
-  const moved = till.db.prepare<{ id: string }>('SELECT id FROM customers WHERE pending_points = 1').all()
-  const { ok: told } = await deliverEach(till, moved, ({ id }) => pushBalance(till, id))
+  const { ok: told } = await deliverEach(till, balancesToTell(till.db), ({ id }) => pushBalance(till, id))
   return { ok: true, pushed: pushed + told }
 })
 
@@ -130,9 +116,14 @@ export const scheduleCustomersPush = afterLast(2000, (till: CustomerTill) => {
   pushLocalCustomers(till).catch((error) => till.log.error('[cloud] customers push:', error))
 })
 
-/** A receipt or a point of loyalty may only name a customer whom the back office knows. */
+/**
+ * A receipt or a point of loyalty may only name a customer whom the back office knows. Others may have sold to them since
+ * the till heard of their balance, which it will tell.
+ */
 export async function ensureCustomerOnCloud(till: CustomerTill, customerId: string | null | undefined) {
-  if (customerId && till.cloud.token()) await pushOneCustomer(till, customerId)
+  if (!customerId || !till.cloud.token() || (await pushOneCustomer(till, customerId))) return
+  const customer = customerById(till.db, customerId)
+  if (customer && !customer.pending_points) await isOnCloud(till, customer)
 }
 
 type Pulled = { ok: true; count: number; ids: string[] } | { ok: false; reason: string }

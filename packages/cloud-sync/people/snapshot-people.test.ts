@@ -20,6 +20,7 @@ test('the balance of the back office lacks what it will hear with receipts and a
     "INSERT INTO order_credits (order_id, kind, owner, points, euros) VALUES ('o1', 'points', 'anna', 40, 2)",
   )
   expect(pull(100)).toBe(60)
+  run("INSERT INTO points_unsent VALUES ('r1'), ('a')")
   run(`INSERT INTO receipts (id, order_id, receipt_number, receipt_year, total, payment_method, cloud_status, loyalty_customer_id, loyalty_earned)
        VALUES ('r1', 'o1', 1, 2027, 17, 'cash', 'pending', 'anna', 17)`)
   run("UPDATE orders SET status = 'closed'")
@@ -31,6 +32,9 @@ test('the balance of the back office lacks what it will hear with receipts and a
   expect(pull(77)).toBe(77)
   run("INSERT INTO loyalty_outbox (id, customer_id, delta) VALUES ('a', 'anna', -7)")
   expect(pull(77)).toBe(70)
+  // On its way: this balance may lack it or not.
+  run('DELETE FROM points_unsent')
+  expect(pull(70)).toBe(70)
 })
 
 test('an edit that waits here outlives a pull, unless its customer was erased elsewhere', () => {

@@ -16,7 +16,7 @@ import { LANGUAGES, languageOf } from '@zoltpos/pos-core/languages'
 import { isSupervisorStaff, STAFF_ROLES } from '@zoltpos/pos-core/staff-roles'
 import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
-import { untoldPoints } from './untold-points'
+import { balanceHere, untoldPoints } from './points-told'
 
 /** Stands in the place of a PIN's hash until one arrives; no PIN matches it. */
 export const NO_PIN = 'CLOUD_SYNC_NO_LOCAL_PIN_YET'
@@ -81,10 +81,7 @@ function customerRow(
     notes: textOrNull(item.notes),
     language: oneOf(item.language, LANGUAGES, oneOf(known?.language, LANGUAGES, language)),
     vat: textOrNull(firstOf(item.vat_number, item.vat)),
-    // It hasn't heard yet what a sale has earned.
-    loyalty_points: known?.pending_points
-      ? numberOr(known.loyalty_points, 0)
-      : Math.max(0, numberOr(item.loyalty_points, 0) + (untold.get(id) ?? 0)),
+    loyalty_points: balanceHere(numberOr(item.loyalty_points, 0), known, untold.get(id)),
     loyalty_card: trimmedOrNull(item.loyalty_card),
     active: numberOr(item.active, 1),
     receipt_pref: textOrNull(item.receipt_pref),

@@ -1,5 +1,5 @@
 import { integrityUploadBlock } from '@zoltpos/integrity/chain'
-import type { Db, Tx } from '@zoltpos/local-db/store'
+import type { Db } from '@zoltpos/local-db/store'
 import { storedJson, storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import type { SplitLine } from '@zoltpos/pos-core/bill-split'
 import { carrying, type LineFields } from '@zoltpos/pos-core/line-fields'
@@ -11,6 +11,7 @@ import { type ReceiptRow, SOLD_TO } from '@zoltpos/receipt/receipt-row'
 import { type ReceiptTicket, renderReceiptTicket, snapshotOf } from '@zoltpos/receipt/receipt-ticket'
 import { linesSold, saleAsTold } from '@zoltpos/receipt/sale-pricing'
 import type { Till } from '@zoltpos/till/till'
+import { tellWithReceipt } from '../people/points-told'
 
 type UploadedLine = Omit<ReturnType<typeof uploaded>, 'gift_card_code'> & Pick<LineFields, 'gift_card_code'>
 
@@ -42,7 +43,7 @@ export function receiptUploadRecord(till: RecordTill, receiptId: string, ticket:
   if (!receipt) throw new Error(`no receipt ${receiptId}`)
   const soldAt = readStamp(receipt.created_at)
   const payments = paymentsOf(db, receiptId)
-  const redeemed = db.write((tx) => loyaltyRedeemFor(tx, receiptId))
+  const redeemed = db.write((tx) => tellWithReceipt(tx, receiptId))
   return {
     local_receipt_id: receipt.id,
     sold_at: soldAt === null ? undefined : localStamp(soldAt),
@@ -66,7 +67,7 @@ export function receiptUploadRecord(till: RecordTill, receiptId: string, ticket:
     is_refund: receipt.refund_of !== null,
     ticket_snapshot: (ticket && snapshotOf(ticket)) ?? undefined,
     integrity: integrityUploadBlock(db, receiptId) ?? undefined,
-    loyalty_redeem: redeemed > 0 ? redeemed : undefined,
+    loyalty_redeem: redeemed || undefined,
     ...saleAsTold(db, receiptId),
   }
 }
@@ -156,8 +157,6 @@ interface ServedOrder {
   price_list: number | null
   table_id: string | null
   guests: number | null
-  /** By the customer of this receipt. */
-  loyalty_redeemed: number | null
   order_id: string
   refund_of: string | null
 }
@@ -165,8 +164,7 @@ interface ServedOrder {
 const servedOrder = (db: Db, receiptId: string) =>
   db
     .prepare<ServedOrder>(
-      `SELECT o.type, o.price_list, o.table_id, o.guests, r.order_id, r.refund_of,
-         CASE WHEN ${SOLD_TO} IS o.customer_id THEN o.loyalty_redeemed END AS loyalty_redeemed
+      `SELECT o.type, o.price_list, o.table_id, o.guests, r.order_id, r.refund_of
        FROM receipts r JOIN orders o ON o.id = r.order_id WHERE r.id = ?`,
     )
     .get(receiptId)
@@ -199,29 +197,3 @@ const refundCashierName = (db: Db, receiptId: string): string | null =>
        WHERE a.action = 'receipt.refund' AND a.entity_id = ? ORDER BY a.created_at DESC, a.rowid DESC LIMIT 1`,
     )
     .get(receiptId)?.name ?? null
-
-/**
- * The points redeemed on an order, told with its first receipt and with that one again whenever it is sent again. Noted
- * when that is written: another till that goes on with the order mustn't tell them, too.
- */
-export function loyaltyRedeemFor(tx: Tx, receiptId: string): number {
-  const told = tx
-    .prepare<{ points: number }>('SELECT points FROM loyalty_redeem_map WHERE receipt_id = ?')
-    .get(receiptId)
-  if (told) return told.points
-  const order = servedOrder(tx, receiptId)
-  if (!order || order.refund_of) return 0
-  const others = tx
-    .prepare<{ points: number | null }>(
-      'SELECT SUM(points) AS points FROM loyalty_redeem_map WHERE order_id = ?',
-    )
-    .get(order.order_id)
-  const left = Math.max(0, Math.trunc(numberOf(order.loyalty_redeemed))) - numberOf(others?.points)
-  if (left <= 0) return 0
-  tx.prepare('INSERT INTO loyalty_redeem_map (receipt_id, order_id, points) VALUES (?, ?, ?)').run(
-    receiptId,
-    order.order_id,
-    left,
-  )
-  return left
-}

@@ -10,12 +10,8 @@ import type { Till } from '@zoltpos/till/till'
 import { deliver, deliverEach } from '../line/delivery'
 import { countOf, type Queue } from '../line/queue'
 import { isOutOfReach, isPermanentRejection } from '../line/refusals'
-import {
-  ensureCustomerOnCloud,
-  notePoints,
-  refreshCustomer,
-  scheduleCustomersPush,
-} from '../people/customers'
+import { ensureCustomerOnCloud, tellBalance } from '../people/customers'
+import { notePointsAnswered, notePointsLeaving } from '../people/points-told'
 import { receiptUploadRecord, ticketFor, type UploadRecord } from './receipt-record'
 
 type UploadTill = Pick<Till, 'db' | 'settings' | 'clock' | 'fiscal' | 'log' | 'cloud'>
@@ -67,31 +63,31 @@ export async function uploadReceiptAsync(
 }
 
 /** Null when it no longer waits: a pass may meet a receipt whose first way takes long. */
-const sendInTurn = (
-  till: UploadTill,
-  receiptId: string,
-  { items, hasWaited }: Pick<Sending, 'items'> & { hasWaited?: boolean } = {},
-) =>
+const sendInTurn = (till: UploadTill, receiptId: string, { items }: Pick<Sending, 'items'> = {}) =>
   inTurn(till, `upload of ${receiptId}`, async () => {
     const receipt = till.db
-      .prepare<{ customer_id: string | null; member: string | null }>(
-        `SELECT ${SOLD_TO} AS customer_id, r.loyalty_customer_id AS member FROM receipts r
+      .prepare<{ customer_id: string | null }>(
+        `SELECT ${SOLD_TO} AS customer_id FROM receipts r
          JOIN orders o ON o.id = r.order_id WHERE r.id = ? AND r.cloud_status = 'pending'`,
       )
       .get(receiptId)
     if (!receipt) return null
-    if (hasWaited) await refreshCustomer(till, receipt.member)
-    await ensureCustomerOnCloud(till, receipt.customer_id)
+    const { customer_id } = receipt
+    await ensureCustomerOnCloud(till, customer_id)
     const ticket = ticketFor(till, receiptId)
     const record = { ...receiptUploadRecord(till, receiptId, ticket), ...(items && { items }) }
     const sellsCards = record.items.some((line) => line.gift_card_code)
-    const noteSent = () => sellsCards && till.db.write((tx) => noteCardSale(tx, receiptId))
-    const answer = await uploadReceipt(till, record, noteSent)
+    const noteLeaving = () =>
+      till.db.write((tx) => {
+        if (sellsCards) noteCardSale(tx, receiptId)
+        if (customer_id) notePointsLeaving(tx, receiptId)
+      })
+    const answer = await uploadReceipt(till, record, noteLeaving)
     till.db.write((tx) => {
       noteUpload(tx, receiptId, answer)
-      if (answer.ok) notePoints(tx, receipt.member)
+      notePointsAnswered(tx, receiptId, customer_id, answer)
     })
-    if (receipt.member) scheduleCustomersPush(till)
+    if (answer.ok && customer_id) tellBalance(till, customer_id)
     return { answer, record, ticket }
   })
 
@@ -169,11 +165,7 @@ export async function retryPendingReceipts(
        ORDER BY created_at, rowid`,
     )
     .all(Number(immediate), utcStamp(now - 10_000), utcStamp(now))
-  return deliverEach(
-    till,
-    waiting,
-    async ({ id }) => (await sendInTurn(till, id, { hasWaited: true }))?.answer ?? null,
-  )
+  return deliverEach(till, waiting, async ({ id }) => (await sendInTurn(till, id))?.answer ?? null)
 }
 
 const pending = countOf('receipts', "cloud_status = 'pending'")

@@ -296,6 +296,8 @@ const TABLES = [
     last_error TEXT,
     created_at TEXT NOT NULL DEFAULT (datetime('now'))
   )`,
+  // Receipts and adjustments of which the back office can't have heard yet.
+  'CREATE TABLE IF NOT EXISTS points_unsent (id TEXT PRIMARY KEY)',
   'CREATE TABLE IF NOT EXISTS loyalty_redeem_map (receipt_id TEXT PRIMARY KEY, order_id TEXT, points INTEGER)',
   'CREATE INDEX IF NOT EXISTS idx_loyalty_redeem_map_order ON loyalty_redeem_map (order_id)',
   `CREATE TABLE IF NOT EXISTS giftcard_refund_outbox (

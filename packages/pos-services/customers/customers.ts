@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { PATIENCE_MS } from '@zoltpos/cloud-sync/line/online-flag'
 import { pullCustomers, scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
-import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/people/loyalty'
+import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/people/points-told'
 import { HOLDS_CARD } from '@zoltpos/cloud-sync/people/snapshot-people'
 import { loadMerchantProfile } from '@zoltpos/fiscal-engine/merchant-profile'
 import { logActivity } from '@zoltpos/local-db/activity'

@@ -1,5 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { queueRedeemedAgain, queueRedeemedBack } from '@zoltpos/cloud-sync/people/loyalty'
+import {
+  movePointsTold,
+  tellRedeemedAgain,
+  tellReturned,
+  wasTold,
+} from '@zoltpos/cloud-sync/people/points-told'
 import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
@@ -125,7 +130,7 @@ export function givePointsBack(tx: Tx, orderId: string, credits: readonly OrderC
   for (const { kind, owner, points } of credits) {
     if (kind !== 'points') continue
     addPoints(tx, owner, points)
-    queueRedeemedBack(tx, orderId, owner, numberOf(orderById(tx, orderId)?.loyalty_redeemed))
+    tellReturned(tx, orderId, owner, numberOf(orderById(tx, orderId)?.loyalty_redeemed))
   }
 }
 
@@ -134,7 +139,7 @@ export function redeemAgain(tx: Tx, orderId: string, credits: readonly OrderCred
   for (const credit of credits) {
     addCredit(tx, orderId, credit)
     addPoints(tx, credit.owner, -credit.points)
-    queueRedeemedAgain(tx, orderId, credit.owner, credit.points)
+    tellRedeemedAgain(tx, orderId, credit.owner, credit.points)
   }
 }
 
@@ -146,7 +151,7 @@ const sum = (credits: readonly OrderCredit[], field: 'points' | 'euros') =>
  * more. The back office's balance lacks those already of which it was told.
  */
 export function adoptCredits(tx: Tx, orderId: string, credits: readonly SharedCredit[]) {
-  const isTold = tx.prepare('SELECT 1 FROM loyalty_redeem_map WHERE order_id = ?').get(orderId)
+  const isTold = wasTold(tx, orderId)
   const gone = new Map(
     tx
       .prepare<SharedCredit>(
@@ -172,8 +177,7 @@ const addPoints = (tx: Tx, customerId: string, points: number) =>
 
 /** The credits of an order that joins another one. `prepaid_total` is moved by whoever moves the order. */
 export function moveCredits(tx: Tx, fromId: string, intoId: string) {
-  // After a reopening, the back office may have taken the points already.
-  tx.prepare('UPDATE loyalty_redeem_map SET order_id = ? WHERE order_id = ?').run(intoId, fromId)
+  movePointsTold(tx, fromId, intoId)
   if (!creditsOf(tx, fromId).length) return
   tx.prepare('UPDATE order_credits SET order_id = ? WHERE order_id = ?').run(intoId, fromId)
 }

@@ -1,3 +1,4 @@
+import { learnPointsTold, takeBackToldTwice } from '@zoltpos/cloud-sync/people/points-told'
 import { learnGiftHolds, leaveToOthers } from '@zoltpos/cloud-sync/tenders/shared-notes'
 import { insertRow, knownId } from '@zoltpos/local-db/insert'
 import type { Tx } from '@zoltpos/local-db/store'
@@ -26,7 +27,6 @@ import { isTakenUpAgain } from './ended-elsewhere'
 import { type AdoptedLine, isElsewhere, isLater, itemsToAdopt, linesOf, replaceLines } from './lines'
 import { forgetMerge } from './merged'
 import type { PeerOrder } from './peer-order'
-import { learnPointsTold, takeBackToldTwice } from './points-told'
 import { knowsMorePaid, learnPaidParts, paidPartsOf } from './receipts'
 import { reportPaid } from './report-paid'
 import { reviveEmptyOrder } from './revive'
@@ -155,7 +155,7 @@ function merge(
   const paid = parts ? learnPaidParts(tx, orderId, parts) : adoptPaidSums(tx, orderId, peer)
   learnPointsTold(tx, orderId, peer.points_told)
   const terms = adoptTerms(tx, orderId, peer)
-  takeBackToldTwice(tx, orderId)
+  takeBackToldTwice(tx, orderById(tx, orderId)!)
   tx.prepare('UPDATE orders SET revision = MAX(revision, ?) WHERE id = ?').run(peer.revision ?? 0, orderId)
   if (news.length || gone.length || isLess || terms) recalcOrderTotal(tx, orderId)
   if (paid) recomputePaidAmount(tx, orderId)

@@ -1,4 +1,5 @@
 import { insertRow } from '@zoltpos/local-db/insert'
+import { sharedId } from '@zoltpos/local-db/shared-id'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isWeighed } from '@zoltpos/pos-core/weight'
@@ -9,7 +10,6 @@ import { paymentsOn, writePayments } from '../money/waiting-payments'
 import { type KnownLines, knownLinesOf } from './known-lines'
 import { wasMerged } from './merged'
 import type { PeerOrder } from './peer-order'
-import { sharedId } from './shared-id'
 import { carrySigned } from './signed-lines'
 import { keepAddOns, splitOff } from './split-line'
 

@@ -1,3 +1,4 @@
+import { type PointsTold, pointsTold } from '@zoltpos/cloud-sync/people/points-told'
 import { type GiftHold, orderGiftHolds } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import type { Db } from '@zoltpos/local-db/store'
 import { lineFields } from '@zoltpos/pos-core/line-fields'
@@ -17,7 +18,6 @@ import {
 } from '../money/paid-by-receipts'
 import { creditsOf, type SharedCredit } from '../money/points-and-coupons'
 import type { PeerLine } from './peer-order'
-import { type PointsTold, pointsTold } from './points-told'
 import { type SignedShares, signedShares } from './signed-lines'
 
 /** An order as other tills may take it over. */

@@ -1,9 +1,9 @@
+import { sharedId } from '@zoltpos/local-db/shared-id'
 import type { Tx } from '@zoltpos/local-db/store'
 import { lineFields } from '@zoltpos/pos-core/line-fields'
 import { r2 } from '@zoltpos/pos-core/money'
 import { insertOrderLine } from '../bill/insert-line'
 import type { OrderLine } from '../bill/order'
-import { sharedId } from './shared-id'
 
 /** Leaves `kept` units on the line; the others are one of their own, `as` far as they stand otherwise. The bill stays as it is. */
 export function splitOff(

@@ -1,4 +1,4 @@
-import { queueRedeemedBack } from '@zoltpos/cloud-sync/people/loyalty'
+import { tellReturned } from '@zoltpos/cloud-sync/people/points-told'
 import { knownId } from '@zoltpos/local-db/insert'
 import type { Tx } from '@zoltpos/local-db/store'
 import { isRecord, itemsOf, numberOr, textOf, textOrNull } from '@zoltpos/pos-core/fields'
@@ -49,7 +49,7 @@ export function adoptTerms(tx: Tx, orderId: string, peer: PeerOrder): boolean {
   )
   // Its former customer has his points back.
   const isOthers = terms.customer_id !== own.customer_id && terms.loyalty_redeemed < own.loyalty_redeemed
-  if (isOthers && own.customer_id) queueRedeemedBack(tx, orderId, own.customer_id, 0)
+  if (isOthers && own.customer_id) tellReturned(tx, orderId, own.customer_id, 0)
   const isGone = ({ kind }: SharedCredit) =>
     !peer.credits && (!terms.prepaid_total || (isOthers && kind === 'points'))
   adoptCredits(
