@@ -90,7 +90,7 @@ test.each<[string, Office]>([
   ['counts for itself', { takes: false, rate: 1 }],
   ['does both', { takes: true, rate: 1 }],
 ])('with a back office that %s, what it has heard without an answer counts once', async (_, office) => {
-  const { cloud, customers, points, pull, order, pay, settle } = open(office, 1)
+  const { cloud, customers, points, pull, order, pay, receipts, settle, row } = open(office, 1)
   await pull()
   const { reply } = cloud
   const unheard = async (act: () => unknown, now: number) => {
@@ -105,6 +105,9 @@ test.each<[string, Office]>([
   await customers['db:loyalty:redeem']({ order_id: 'o1', points: 40 })
   await unheard(() => pay('o1', 18), 78)
   await unheard(() => customers['db:customers:update']('anna', { loyalty_points: 88 }), 88)
+  const { id } = row('SELECT id FROM receipts') as { id: string }
+  // Nothing is sold after all, so nothing was paid with points either.
+  await unheard(() => receipts['db:receipts:void'](id), 110)
 })
 
 test('what others sold to a customer a moment ago isn’t lost with the balance that the till tells', async () => {

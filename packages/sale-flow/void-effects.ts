@@ -2,8 +2,11 @@ import { noteLateVoid } from '@zoltpos/closure/late-changes'
 import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/people/points-told'
 import type { Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { readStamp } from '@zoltpos/pos-core/time'
 import { undoReceiptLoyalty } from '@zoltpos/pos-services/customers/loyalty'
+import { orderById } from '@zoltpos/pos-services/orders/bill/order'
+import { recalcOrderTotal } from '@zoltpos/pos-services/orders/bill/order-total'
 import {
   type RefundedLine,
   releaseOrderVariants,
@@ -12,8 +15,14 @@ import {
 import { takeCreditedAgain } from '@zoltpos/pos-services/orders/money/back-to-cards-and-notes'
 import { refundTaken, refundTakenBy } from '@zoltpos/pos-services/orders/money/back-when-voided'
 import { hasValidReceipt, recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
+import {
+  euroPerPoint,
+  givePointsBack,
+  takePoints,
+} from '@zoltpos/pos-services/orders/money/points-and-coupons'
 import { putRefundedOn } from '@zoltpos/pos-services/orders/paid-ahead'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
+import type { Till } from '@zoltpos/till/till'
 import { takeOutAgain } from './refund-stock'
 
 /** Takes back the loyalty and stock of the order's voided receipts, each once. Answers how many there were. */
@@ -41,7 +50,7 @@ export function applyVoidEffects(tx: Tx, orderId: string): number {
 }
 
 /** Brings an order in line with the receipts it still has. */
-export function realignOrderAfterVoid(tx: Tx, orderId: string) {
+export function realignOrderAfterVoid(till: Pick<Till, 'settings'>, tx: Tx, orderId: string) {
   if (!orderId) return
   recomputePaidAmount(tx, orderId)
   applyVoidEffects(tx, orderId)
@@ -49,4 +58,9 @@ export function realignOrderAfterVoid(tx: Tx, orderId: string) {
   restoreAppliedInventory(tx, orderId)
   releaseOrderVariants(tx, orderId)
   refundTaken(tx, orderId)
+  const order = orderById(tx, orderId)!
+  // Where somebody else has paid, or the bill goes on, they go on paying.
+  if (!hasEnded(order.status) || order.paid_amount > 0) return
+  givePointsBack(tx, orderId, takePoints(tx, order, euroPerPoint(till)))
+  recalcOrderTotal(tx, orderId)
 }

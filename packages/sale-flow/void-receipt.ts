@@ -54,7 +54,7 @@ function cancel(till: Till, receipt: ReceiptRow, reason: string | null, staffId:
     tx.prepare(
       'UPDATE receipts SET voided = 1, voided_at = ?, voided_by = ?, voided_reason = ? WHERE id = ?',
     ).run(isoStamp(clock.now()), staffId, reason, receiptId)
-    realignOrderAfterVoid(tx, receipt.order_id)
+    realignOrderAfterVoid(till, tx, receipt.order_id)
     logActivity(till, {
       staff_id: staffId,
       action: 'receipt.void',
