@@ -83,6 +83,19 @@ test('one guest paid the steak: the others are asked for the wine and its VAT', 
   })
 })
 
+test('what comes off the lines leaves what is to be paid, to the cent', async () => {
+  const { ask, run } = openTable('en')
+  run("UPDATE order_items SET qty = 6.49, unit_price = 3.19, discount_type = 'percent', discount_value = 5")
+  run("DELETE FROM order_items WHERE id = 'o1-1'")
+  const { paper, phone } = await ask()
+  expect([paper[0], ...paper.filter((line) => line.includes(' | '))]).toEqual([
+    'TOTAL 19,67 EUR',
+    'Gross total | 20,70 EUR',
+    'Discount | -1,03 EUR',
+  ])
+  expect(phone.slice(0, 4)).toEqual(['Gross total', '€ 20.70', 'Discount', '- € 1.03'])
+})
+
 test('the bill speaks the language that the receipt will have', async () => {
   const { ask, run, till } = openTable('fr')
   run("INSERT INTO customers (id, name, language) VALUES ('ann', 'Ann', 'nl')")

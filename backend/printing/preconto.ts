@@ -12,6 +12,7 @@ import { guestLanguage, printedNames } from '@zoltpos/receipt/line-names'
 import { pricedLines } from '@zoltpos/receipt/line-totals'
 import { merchant } from '@zoltpos/receipt/merchant'
 import { promoLabels } from '@zoltpos/receipt/promo-labels'
+import { takenOff } from '@zoltpos/receipt/sale-pricing'
 import { insertBeforeCut, renderTicket, type TicketContext } from '@zoltpos/receipt/template'
 import { centred, fmtMoney } from '@zoltpos/receipt/text'
 import { vatDetailsOf } from '@zoltpos/receipt/vat-table'
@@ -88,9 +89,7 @@ function plainPreconto(
   const promos = promoLabels(bill)
   const ordered = underTheirDish(bill.lines)
   const { lineTotals, deductions } = pricedLines(ordered, bill.total, {
-    manual: r2(bill.lineDiscount + bill.orderDiscount),
-    promo: bill.promo,
-    prepaid: bill.prepaid,
+    ...takenOff(bill),
     paid: bill.taken,
   })
   const lines = renderTicket(template, {
@@ -107,7 +106,7 @@ function plainPreconto(
     vat_details: vatDetailsOf(bill.linesLeft, bill.left),
   })
   return insertBeforeCut(lines, [
-    ...takenOff(bill, deductions, context.lang),
+    ...deductionsOn(bill, deductions, context.lang),
     ...noteOf(order),
     centred(ticketLabels(context.lang).provisional_bill, { bold: true }),
     { kind: 'feed', lines: 1 },
@@ -120,7 +119,7 @@ function noteOf(order: Order): TicketLine[] {
   return note ? [centred(note, { bold: true }), { kind: 'feed', lines: 1 }] : []
 }
 
-function takenOff(bill: GuestBill, deductions: Deductions, language?: string): TicketLine[] {
+function deductionsOn(bill: GuestBill, deductions: Deductions, language?: string): TicketLine[] {
   const rows = deductionRows(deductions)
   if (rows.length === 0) return []
   return [

@@ -7,9 +7,11 @@ import { orderNote } from '@zoltpos/pos-services/kitchen/ticket'
 import { type GuestBill, guestBill } from '@zoltpos/pos-services/orders/money/due'
 import { handOut } from '@zoltpos/receipt/handed-out'
 import { guestLanguage, printedNames } from '@zoltpos/receipt/line-names'
+import { pricedLines } from '@zoltpos/receipt/line-totals'
 import { renderPrecontoPDF } from '@zoltpos/receipt/pdf'
 import { receiptById } from '@zoltpos/receipt/receipt-row'
 import { renderReceiptSnapshot } from '@zoltpos/receipt/receipt-ticket'
+import { takenOff } from '@zoltpos/receipt/sale-pricing'
 import { within } from '@zoltpos/runtime/within'
 import { receiptPdf, shopOf } from '@zoltpos/sale-flow/receipt-pdf'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
@@ -59,6 +61,7 @@ export async function precontoPdf(till: Till, orderId: string): Promise<{ url: s
   const vat = vatLeft(till, orderId, bill)
   const lang = guestLanguage(till.db, till.settings, orderId)
   const items = underTheirDish(bill.lines)
+  const { gross, manual, promo, prepaid } = pricedLines(items, bill.total, takenOff(bill)).deductions
   const pdf = await renderPrecontoPDF({
     ...shopOf(till.settings),
     lang,
@@ -69,10 +72,10 @@ export async function precontoPdf(till: Till, orderId: string): Promise<{ url: s
     subtotal: r2(bill.left - vat),
     vat,
     total: bill.left,
-    grossTotal: bill.gross,
-    discount: r2(bill.lineDiscount + bill.orderDiscount),
-    promoTotal: bill.promo,
-    prepaid: bill.prepaid,
+    grossTotal: gross,
+    discount: manual,
+    promoTotal: promo,
+    prepaid,
     paid: bill.taken,
     createdAt: isoStamp(till.clock.now()),
   })

@@ -2,7 +2,7 @@ import { chosenQty } from '@zoltpos/bill/settled'
 import { billOf, type OrderBill } from '@zoltpos/bill/totals'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
-import { lineNet, type PricedLine } from '@zoltpos/pos-core/bill'
+import { type Bill, lineNet, type PricedLine } from '@zoltpos/pos-core/bill'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { inQty } from '@zoltpos/pos-core/settled'
 import type { Instant } from '@zoltpos/pos-core/time'
@@ -133,9 +133,11 @@ function keptPricing(db: Db, receiptId: string): SalePricing | null {
 
 const pricingOf = (bill: OrderBill): SalePricing => ({
   labels: promoLabels(bill),
-  deductions: {
-    manual: r2(bill.lineDiscount + bill.orderDiscount),
-    promo: bill.promo,
-    prepaid: bill.prepaid,
-  },
+  deductions: takenOff(bill),
+})
+
+export const takenOff = ({ lineDiscount, orderDiscount, promo, prepaid }: Bill) => ({
+  manual: r2(lineDiscount + orderDiscount),
+  promo,
+  prepaid,
 })
