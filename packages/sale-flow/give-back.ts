@@ -71,8 +71,9 @@ export const giveBackSurplus = (till: Till, orderId: string, ask: Ask = {}): Pro
       if (surplus.cash > 0 && !ask.all) surplus = surplusOf(db, order, r2(due + surplus.cash))
       db.write((tx) => writeSurplus(tx, orderId, surplus))
     }
-    till.cloud.flush('giftHolds')
+    // A debit is taken back before less is taken anew: there may be nothing left on the card.
     till.cloud.flush('giftRefunds')
+    till.cloud.flush('giftHolds')
     const { cards } = surplus
     if (cards > 0) {
       const [staff_id, details] = [ask.staff_id, { amount: cards }]

@@ -30,6 +30,13 @@ test.each<[string, SoldLine[], Record<string, number>, number, string]>([
   ['a credit line alone', withCredit, { credit: 1 }, 7, 'no_items'],
   ['a credit line at face value', withCredit, { A: 1, credit: 1 }, 7, '1×9 1×-2 = 7'],
   ['weighed goods', [{ id: 'A', qty: 0.75, unit_price: 20 }], { A: 0.3333 }, 15, '0.333×20 = 6.66'],
+  [
+    'all that is left of a shared dish',
+    [{ id: 'A', qty: 2 / 3, unit_price: 9 }],
+    { A: 0.667 },
+    6,
+    '0.667×9 = 6',
+  ],
   ['goods without the bottles that were handed in', withCredit, { A: 1 }, 7, '1×9 = 9'],
   [
     'a price below the cent',

@@ -76,7 +76,7 @@ export function buildRefund<L extends SoldLine>(
     const qty = toThousandths(numberOf(item.qty))
     if (!src || qty <= 0) continue
     const available = left.get(src.id)!
-    if (qty > available + 1e-9) return { ok: false, reason: 'qty_exceeds_sold' }
+    if (qty > toThousandths(available)) return { ok: false, reason: 'qty_exceeds_sold' }
     left.set(src.id, available - qty)
     asked.push({ src, qty })
   }
