@@ -715,8 +715,7 @@ test('a dish that was marked ready by mistake is on the kitchen list again, once
   await shop.till.clock.advance(900)
   expect(cloud.asked.map(({ path, body }) => [path, body])).toMatchObject([
     ['/api/pos/kds/list', undefined],
-    ['/api/pos/kds/k2/status', { status: 'cancelled' }],
-    ['/api/pos/kds/k/status', { status: 'preparing' }],
+    ['/api/pos/kds/k2/status', { status: 'preparing' }],
     ['/api/pos/kds/push', { items: [{ name: 'Pizza' }] }],
   ])
 })

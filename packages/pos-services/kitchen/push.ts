@@ -112,14 +112,14 @@ const isDone = (answer: CloudAnswer) => answer.ok || isPermanentRejection(answer
 type Listed = ReturnType<typeof kdsTicketsFor> | null
 
 /**
- * The list leaves out what its cooks have finished, until their ticket is open again. All dishes are sent on one: on others
- * they would be made once more.
+ * The list leaves out what its cooks have finished, until the last ticket that they finished is open again. All dishes are
+ * sent on one: on two they would be made twice.
  */
 async function takeBack(till: Till, tickets: Listed) {
   if (!tickets) return false
-  const isOver = await setTickets(till, tickets.slice(1), 'cancelled')
-  const finished = tickets.slice(0, 1).filter(({ status }) => status === 'ready')
-  return (await setTickets(till, finished, 'preparing')) && isOver
+  const last = tickets.findLast(({ status }) => status === 'ready')
+  const isOneOpen = tickets.some(({ status }) => status !== 'ready')
+  return setTickets(till, last ? [last] : [], isOneOpen ? 'cancelled' : 'preparing')
 }
 
 async function setTickets(till: Till, tickets: Listed, status: TicketStatus) {
