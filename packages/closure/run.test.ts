@@ -179,8 +179,10 @@ test('the float for the next morning waits for its day, however many nights that
   expect(await closeBy(at(24, 8) - 1000)).toMatchObject({ totals: { opening: 100, expected_drawer: 125 } })
 })
 
-test('a float that is counted in takes the place of one that has waited, and of nothing else', async () => {
+test('a float that is counted in takes the place of what days without a sale had left, and of nothing else', async () => {
   const drawer = (now: number) => zTotals(db, zSnapshot(db, { day: today, hour: 0 }, now), today)
+  // An evening's takings, which its Z had counted.
+  move('bank', 'out', 300, at(22, 3))
   move('monday', 'opening', 100, at(9, 4))
   move('coins', 'in', 5, at(10, 4))
   move('practice', 'opening', 30, at(8))

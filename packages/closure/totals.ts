@@ -53,7 +53,7 @@ export interface ZSnapshot {
   /** Without training receipts. */
   countedIds: string[]
   cashIds: string[]
-  /** Cash that days without a sale had left in the drawer, and that was counted anew since. */
+  /** Cash that came and went on days without a sale: what it left in the drawer was counted anew since. */
   recountedIds: string[]
   /** What became of receipts that an earlier closure has. */
   changes: LateChange[]
@@ -141,7 +141,7 @@ function recountedOf(
   )
   if (!last) return []
   const from = dayOf(last)
-  return movements.slice(movements.findIndex(isFloat)).filter(({ at }) => at < from)
+  return movements.filter(({ at }) => at < from)
 }
 
 export const isEmpty = (snapshot: ZSnapshot) => !hasSales(snapshot) && snapshot.cashIds.length === 0
