@@ -7,6 +7,7 @@ import { type Answer, api } from '../../shell/api'
 import { uiError } from '../../state/dialogs'
 import { reportFiscalError } from '../../state/fiscal-texts'
 import { requireSupervisor } from '../../state/supervisor'
+import { Badge } from '../../ui/badge'
 import { BigAmount } from '../../ui/big-amount'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
@@ -129,7 +130,7 @@ function Expected({ summary }: { summary: Summary | null }) {
   )
 }
 
-function Movement({ created_at, type, reason, staff_name, amount }: Summary['movements'][number]) {
+function Movement({ created_at, type, reason, staff_name, amount, training }: Summary['movements'][number]) {
   const { t } = useTranslation()
   const isOut = type === 'out'
   return (
@@ -137,7 +138,8 @@ function Movement({ created_at, type, reason, staff_name, amount }: Summary['mov
       <span className="min-w-0 flex-1 break-words">
         {formatTime(created_at)} · {t(`pos.cash.${type}`)}
         {reason && ` — ${reason}`}
-        {staff_name && <span className="text-muted-foreground"> ({staff_name})</span>}
+        {staff_name && <span className="text-muted-foreground"> ({staff_name})</span>}{' '}
+        {Boolean(training) && <Badge variant="warning">{t('pos.special.old_ticket_training')}</Badge>}
       </span>
       <span
         className={mergeClassNames(
