@@ -1,6 +1,8 @@
 import { safetyCopyName } from '@zoltpos/local-db/backup/names'
-import { reseedMigrationSettings } from '@zoltpos/local-db/schema/defaults'
+import { reseedMigrationSettings, seedDemoData } from '@zoltpos/local-db/schema/defaults'
+import { readSetting } from '@zoltpos/local-db/settings'
 import { messageOf } from '@zoltpos/pos-core/message-of'
+import { finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
 import type { Till } from '@zoltpos/till/till'
 
 export type Pending = Record<string, number>
@@ -38,6 +40,8 @@ type Done = { ok: true; backupPath: string | null; cleared: number }
 export async function resetLocal(till: Till, acts: ResetActs, letGo?: Pending): Promise<Refused | Done> {
   const { db, log, clock, peers } = till
   try {
+    // A sale that only the fiscal device knows of has to reach the back office, too.
+    await finishWhatWasSigned(till)
     const drained = await acts.drain().catch(() => ({ online: false, pending: {} }))
     if (!drained.online) return { ok: false, reason: 'offline', pending: waiting(drained.pending) }
     const missing = missed(till, drained.pending, acts, letGo)
@@ -101,11 +105,14 @@ function emptyTables({ db }: Till): number {
       const kept = tx
         .prepare<{ key: string; value: string }>(`SELECT key, value FROM settings WHERE ${KEPT_SETTINGS}`)
         .all()
+      const language = readSetting(tx, 'app_language') ?? undefined
       // Names of the schema itself, never of a caller.
       for (const table of tables) tx.prepare(`DELETE FROM "${table}"`).run()
       const restore = tx.prepare('INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)')
       for (const { key, value } of kept) restore.run(key, value)
       reseedMigrationSettings(tx)
+      // Once the shop's staff is back, no start would do it.
+      seedDemoData(tx, language)
     },
     { foreignKeys: false },
   )

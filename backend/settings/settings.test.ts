@@ -5,6 +5,7 @@ import { storeSale } from '@zoltpos/receipt/testing'
 import { noCloud } from '@zoltpos/till/cloud'
 import { type TestTill, testTill } from '@zoltpos/till/testing'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { openBar } from '../fiscal/testing'
 import { changePrinter } from '../printing/devices'
 import { settingsChannels } from './channels'
 import type { Pending, ResetActs } from './reset-local'
@@ -115,7 +116,23 @@ test('a sale written while the back office is told stops the reset', async () =>
   expect(answer).toEqual({ ok: false, reason: 'unsynced', pending: { receipts: 1 } })
 })
 
+test('a sale of which only the fiscal printer knows is in the books before a reset sends them', async () => {
+  const bar = await openBar()
+  const heal = bar.loseAnswer()
+  expect(await bar.pay(bar.order('o1'), 10)).toMatchObject({ ok: false })
+  heal()
+  const drain = async () => ({
+    online: true,
+    pending: { receipts: bar.rows('SELECT id FROM receipts').length },
+  })
+  expect(await settingsChannels(bar.till, acts({ drain }))['db:reset-local']()).toMatchObject({
+    reason: 'unsynced',
+    pending: { receipts: 1 },
+  })
+})
+
 test('a reset keeps counters and fiscal settings and starts the rest anew', async () => {
+  till.settings.set('app_language', 'nl')
   till.settings.set('z.last', '4')
   till.settings.set('receipt_counter', '12')
   till.settings.set('restaurant_name', 'Da Ada')
@@ -137,6 +154,7 @@ test('a reset keeps counters and fiscal settings and starts the rest anew', asyn
     null,
   ])
   expect(['orders', 'receipt_counters', 'fdm_events_set_aside'].map(count)).toEqual([0, 1, 1])
+  expect(settings.json('price_list_names')).toEqual(['Zaal', 'Afhalen', 'Bezorging'])
   // An answer that is still on its way belongs to the former shop.
   expect(writeAnswer(till, question, () => 'written')).toBeNull()
 })
