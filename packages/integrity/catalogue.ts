@@ -143,32 +143,46 @@ type CatalogRefresh = 'updated' | 'unchanged' | 'rejected' | 'offline'
 
 const membersOf = (answer: CloudAnswer) => fieldsOf(answer.ok ? answer.json : null)
 
-/** Fetches the price list, one at a time: a second answer would put the same list in the place of the one before. */
-export const refreshIntegrityCatalog = (till: ListTill): Promise<CatalogRefresh> =>
-  inTurn(till, 'price list', () => fetchList(till))
+const lastQuestion = perTill(() => ({ asked: 0, stored: 0 }))
 
-async function fetchList(till: ListTill): Promise<CatalogRefresh> {
-  const { db, cloud, clock } = till
-  const accepted = acceptedEdits(db)
-  const current = readSlot(db, 'current')
-  const hadTrusted = integrityValue(db, 'had_trusted') === '1'
-  // An unsigned list held after a signed one must be replaced, whatever the back office has.
-  const have = current?.signed || !hadTrusted ? current?.digest : null
-  const path = `/api/pos/integrity/catalog${have ? `?have=${encodeURIComponent(have)}` : ''}`
-  const answer = membersOf(await cloud.request({ path, timeoutMs: PATIENCE_MS, background: true }))
+/** Fetches the price list. Each asks for himself: whoever pays doesn't wait for an earlier question that hangs. */
+export async function refreshIntegrityCatalog(till: ListTill): Promise<CatalogRefresh> {
+  const question = ++lastQuestion(till).asked
+  const accepted = acceptedEdits(till.db)
+  const { catalog, digest } = loadVerifiedCatalog(till)
+  // A list that doesn't verify must be replaced, whatever the back office has.
+  const have = catalog && digest ? `?have=${encodeURIComponent(digest)}` : ''
+  const path = `/api/pos/integrity/catalog${have}`
+  const answer = membersOf(await till.cloud.request({ path, timeoutMs: PATIENCE_MS, background: true }))
   if (answer.ok !== true) return 'offline'
-  if (answer.unchanged === true) {
-    if (accepted.length) db.write((tx) => forgetAccepted(tx, accepted))
-    return 'unchanged'
-  }
-  const { payload, sig, key_id, digest } = answer
+  if (answer.unchanged === true) return unchanged(till, accepted)
+  const { payload, sig, key_id } = answer
   if (typeof payload !== 'string') return 'rejected'
 
   const signature =
     answer.signed === true && typeof sig === 'string' && typeof key_id === 'string' ? { sig, key_id } : null
-  if (signature && Object.keys(trustedKeys(db)).length === 0) await pinKey(till)
+  if (signature && Object.keys(trustedKeys(till.db)).length === 0) await pinKey(till)
+  const list = { payload, signature, digest: typeof answer.digest === 'string' ? answer.digest : null }
+  return inTurn(till, 'price list', () => takeList(till, question, list, accepted))
+}
 
-  // From here on, a long list takes its time: others have their turn between the steps.
+function unchanged({ db }: ListTill, accepted: string[]) {
+  if (accepted.length) db.write((tx) => forgetAccepted(tx, accepted))
+  return 'unchanged' as const
+}
+
+interface SentList extends Pick<SlotRow, 'payload' | 'digest'> {
+  signature: { sig: string; key_id: string } | null
+}
+
+/** A long list takes its time: others have their turn between the steps. */
+async function takeList(
+  till: ListTill,
+  question: number,
+  { payload, signature, digest }: SentList,
+  accepted: string[],
+): Promise<CatalogRefresh> {
+  const { db, clock } = till
   await letOthers()
   const refusal = refusalOf(db, payload, signature)
   // What doesn't verify is never stored.
@@ -179,24 +193,31 @@ async function fetchList(till: ListTill): Promise<CatalogRefresh> {
   }
   await letOthers()
   const catalog: Catalogue | null = storedRecord(payload)
+  // Without a list that can be read, each sale would need a supervisor.
+  if (!catalog) return 'rejected'
   const text = sha256(payload)
   await letOthers()
   const replaced = loadVerifiedCatalog(till)
+  const order = lastQuestion(till)
+  const isHeld =
+    replaced.catalog && replaced.signed === (signature !== null) && lastChecked(till).text === text
+  if (isHeld || question < order.stored) return unchanged(till, accepted)
+  order.stored = question
   const now = isoStamp(clock.now())
   db.write((tx) => keepReplaced(tx, now), UNHURRIED)
   // Or the next line would read all of both lists.
   Object.assign(lastPrevious(till), { replacedAt: now, checked: replaced })
   await letOthers()
-  const row = { digest: typeof digest === 'string' ? digest : null, signed: signature ? 1 : 0 }
+  const row = { digest, signed: signature ? 1 : 0 }
   db.write((tx) => {
     tx.prepare(
       `INSERT OR REPLACE INTO integrity_catalog (slot, payload, sig, key_id, digest, signed, fetched_at, replaced_at)
        VALUES ('current', ?, ?, ?, ?, ?, ?, NULL)`,
-    ).run(payload, signature?.sig, signature?.key_id, row.digest, row.signed, now)
+    ).run(payload, signature?.sig, signature?.key_id, digest, row.signed, now)
     if (signature) setIntegrityValue(tx, 'had_trusted', '1')
     if (accepted.length) forgetAccepted(tx, accepted)
   }, UNHURRIED)
-  if (catalog) remember(till, row, { state: signature ? 'valid' : 'unsigned', catalog }, text)
+  remember(till, row, { state: signature ? 'valid' : 'unsigned', catalog }, text)
   return 'updated'
 }
 
