@@ -1,7 +1,9 @@
 import { FAMILIES, type FactFamily } from '@zoltpos/cloud-sync/shop/machine-facts'
 import si from 'systeminformation'
 
-// A process of its own that reads one family of facts and ends.
+// A process of its own that reads one family of facts and ends, at the latest with the till.
+process.once('disconnect', () => process.exit())
+
 const read = (name: (typeof FAMILIES)[FactFamily][number]) => Promise.resolve(si[name]()).catch(() => null)
 
 const names = FAMILIES[process.argv[2] as FactFamily]

@@ -19,12 +19,16 @@ export const reportDevice = (till: Running) =>
     }),
   })
 
+/** A disk of another machine that is gone answers never. */
+const LIMIT_MS = 60_000
+
 // The reader starts dozens of programs, and each costs a process as large as the till tens of milliseconds.
 const readApart = (script: URL | undefined, family: FactFamily) =>
   new Promise<Facts>((resolve, reject) => {
     if (!script) return resolve({})
     const reader = fork(fileURLToPath(script), [family], {
       execArgv: [],
+      timeout: LIMIT_MS,
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
     })
     reader.once('message', (facts) => resolve(facts as Facts))
