@@ -7,7 +7,6 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import {
   type Fields,
-  fieldsOf,
   numberOr,
   priceOr,
   recordsOf,
@@ -21,6 +20,7 @@ import type { Till } from '@zoltpos/till/till'
 import { deliver, deliverTogether } from '../line/delivery'
 import { asking, writeAnswer } from '../line/question'
 import type { Queue } from '../line/queue'
+import { isAbout } from '../line/refusals'
 
 // Fixed menus are edited here and in the back office. What both last agreed on is remembered as one fingerprint for
 // each combo; a combo that differs from its own has a change to send, and until then no pull touches it.
@@ -143,7 +143,8 @@ export const combosSync = (till: Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>): 
 async function fetchCombos({ cloud }: Pick<Till, 'cloud'>) {
   const answer = await cloud.request({ path: '/api/pos/combos', timeoutMs: 15_000, background: true })
   if (!answer.ok) return { ok: false, reason: answer.status ? `http_${answer.status}` : 'net' } as const
-  return { ok: true, combos: recordsOf(fieldsOf(answer.json).combos) ?? [] } as const
+  if (!isAbout(answer.json, 'combos')) return { ok: false, reason: 'bad_payload' } as const
+  return { ok: true, combos: recordsOf(answer.json.combos) ?? [] } as const
 }
 
 function adoptCombos(tx: Tx, combos: Fields[]) {

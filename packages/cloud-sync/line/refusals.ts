@@ -1,4 +1,4 @@
-import { fieldsOf, isRecord, textOf } from '@zoltpos/pos-core/fields'
+import { type Fields, fieldsOf, isRecord, textOf } from '@zoltpos/pos-core/fields'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { HttpAnswer } from './http'
 
@@ -15,6 +15,13 @@ export function answerOf(
   if (ok && told.ok !== false) return { ok, status, json: told, headers }
   return { ok: false, status, reason: textOf(told.reason) || `http_${status}`, json, headers }
 }
+
+/**
+ * Whether an answer is about these lists, of which an empty one may be left out. Some device that has got the back office's
+ * address may answer everything with a record of its own, and the shop would lose all that it doesn't name.
+ */
+export const isAbout = (answer: Fields, ...lists: string[]): boolean =>
+  answer.ok === true || lists.some((name) => Array.isArray(answer[name]))
 
 /** As much of an answer as a queue goes by. */
 export type Outcome = { ok: true } | Extract<CloudAnswer, { ok: false }>

@@ -196,3 +196,16 @@ test('an answer can write no table that nobody watches', async () => {
   )
   await expect(write).rejects.toThrow('orders')
 })
+
+test('a device that has got the back office’s address takes nothing from the shop', async () => {
+  const stored = () =>
+    ['combos', 'tables', 'products', 'customers', 'staff'].map((table) =>
+      till.db.prepare(`SELECT * FROM ${table}`).all(),
+    )
+  const before = stored()
+  cloud.reply = ({ method }) => accepted(method === 'POST' ? { ok: true } : { status: 'up' })
+  cloud.asked.length = 0
+  for (const { ask } of Object.values(ASKS)) await ask(till)
+  expect(stored()).toEqual(before)
+  expect(cloud.asked.filter(({ path }) => path === '/api/pos/floor')).toEqual([])
+})

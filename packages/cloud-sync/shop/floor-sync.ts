@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { isKnownRow, writeNews } from '@zoltpos/local-db/insert'
 import type { Tx, Value } from '@zoltpos/local-db/store'
-import { type Fields, fieldsOf, numberOr, oneOf, recordsOf, textOf } from '@zoltpos/pos-core/fields'
+import { type Fields, numberOr, oneOf, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
 import { asking, type Question, writeAnswer } from '../line/question'
+import { isAbout } from '../line/refusals'
 import {
   beginFromOwnFloor,
   CLOUD_SHAPES,
@@ -28,7 +29,8 @@ async function sync(till: Till, question: Question): Promise<FloorSync> {
   if (!cloud.token()) return { ok: false, reason: 'no_pos_token' }
   const answer = await cloud.request({ path: '/api/pos/tables', timeoutMs: 15_000, background: true })
   if (!answer.ok) return { ok: false, reason: answer.status ? `http_${answer.status}` : 'net' }
-  const sent = fieldsOf(answer.json)
+  const sent = answer.json
+  if (!isAbout(sent, 'rooms', 'tables')) return { ok: false, reason: 'bad_payload' }
   const rooms = recordsOf(sent.rooms) ?? []
   const tables = recordsOf(sent.tables) ?? []
   const plan = { rooms, tables, cloudTime: textOf(sent.updated_at).trim() }
