@@ -83,8 +83,13 @@ const UNPRICED = { price_list2: null, price_list3: null }
 
 /** `newCategories`: those that come along and aren't written yet. */
 export function productRows(db: Db, source: ProductSource, newCategories: Fields[] = []): ToRow {
-  const categories = db.prepare('SELECT id FROM categories').all()
-  const isCategory = new Set([...newCategories, ...categories].map(({ id }) => textOf(id)))
+  // In one that has ended nobody would see the article.
+  const categories = db.prepare('SELECT id, active FROM categories').all()
+  const isCategory = new Set<string>()
+  for (const { id, active } of [...categories, ...newCategories]) {
+    if (numberOr(active, 1)) isCategory.add(textOf(id))
+    else isCategory.delete(textOf(id))
+  }
   // The back office hasn't heard yet that they were deleted here.
   for (const { id } of db
     .prepare("SELECT entity_id AS id FROM catalog_outbox WHERE kind = 'category_delete'")

@@ -46,6 +46,17 @@ test.each([
   expect(row('products', 'p')).toMatchObject(stored)
 })
 
+test('an article of a category that has ended stands where the register shows it', async () => {
+  const [open, ended] = [1, 0].map((active) => [{ id: 'c', name: 'Pizze', active }])
+  const products = [{ ...pizza, category_id: 'c' }]
+  for (const categories of [open, ended]) await apply({ categories, products })
+  expect(row('products', 'p')?.category_id).toBeNull()
+  await apply({ products })
+  expect(row('products', 'p')?.category_id).toBeNull()
+  await apply({ categories: open, products })
+  expect(row('products', 'p')?.category_id).toBe('c')
+})
+
 test('a new article stands behind the others until the master tells its place', async () => {
   await apply({ products: [pizza] })
   till.db.write((tx) => tx.prepare('UPDATE products SET sort_order = 7').run())

@@ -7,7 +7,7 @@ const catalogueOf = ({ shop, rev }: Ask) => ({
   ok: true,
   rev,
   generated_at: new Date().toISOString(),
-  categories: shop.categories,
+  categories: shop.categories.filter(({ active }) => active !== 0),
   additions: shop.additions,
   pricing_rules: shop.pricingRules,
   product_prices: shop.productPrices,
