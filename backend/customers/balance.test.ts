@@ -119,6 +119,16 @@ test('what others sold to a customer a moment ago isn’t lost with the balance 
   expect(await settle()).toEqual([170, 170])
 })
 
+test('points that were spent at another till a moment ago can’t be spent here once more', async () => {
+  const { anna, pull, order, customers } = open({ takes: false, rate: 1 }, 1)
+  await pull()
+  anna.loyalty_points = 30
+  order('o1', [{ unit_price: 20 }], { customer_id: 'anna' })
+  const redeem = (points: number) => customers['db:loyalty:redeem']({ order_id: 'o1', points })
+  expect(await redeem(100)).toEqual({ ok: false, reason: 'insufficient' })
+  expect(await redeem(30)).toMatchObject({ ok: true, debited: 30 })
+})
+
 test('who was erased elsewhere since a purchase stays erased', async () => {
   const { till, anna, pull, order, pay } = open({ takes: true, rate: null }, 1)
   await pull()

@@ -1,3 +1,5 @@
+import { hearSoon } from '@zoltpos/cloud-sync/line/delivery'
+import { ensureCustomerOnCloud } from '@zoltpos/cloud-sync/people/customers'
 import { isTraining } from '@zoltpos/fiscal-engine/devices'
 import { logActivity } from '@zoltpos/local-db/activity'
 import { r2, toCents } from '@zoltpos/pos-core/money'
@@ -24,7 +26,11 @@ type RedemptionAnswer =
 
 /** Pays a part of the order with its customer's points, never more than is due. */
 export const redeemPoints = (till: Till, redemption: Redemption): Promise<RedemptionAnswer> =>
-  inTurnOfOrders(till, [redemption.order_id], async () => redeem(till, redemption))
+  inTurnOfOrders(till, [redemption.order_id], async () => {
+    // They may have been spent at another till a moment ago.
+    await hearSoon(till, ensureCustomerOnCloud(till, orderById(till.db, redemption.order_id)?.customer_id))
+    return redeem(till, redemption)
+  })
 
 function redeem(till: Till, { order_id, points, staff_id }: Redemption): RedemptionAnswer {
   if (isTraining(till.db)) return { ok: false, reason: 'training' }

@@ -49,13 +49,12 @@ export default function LoyaltyPoints({ onClose }: DialogLife) {
       await persistAllNewItems()
       const { orderId } = useCartStore.getState()
       const answer = await api.loyaltyRedeem({ order_id: orderId ?? '', points, staff_id: staff()?.id })
+      // Some may have been spent at another till meanwhile.
+      const now = customer && (await api.getCustomer(customer.id))
+      if (now) setMeta((meta) => ({ ...meta, customer: now }))
       if (answer.ok) {
         const { debited, euros, capped } = answer
         const amount = formatAmount(euros)
-        setMeta((meta) => ({
-          ...meta,
-          customer: meta.customer && { ...meta.customer, loyalty_points: balance - debited },
-        }))
         await readOrder()
         onClose()
         if (capped) return tell('ok', t('pos.loyalty_capped', { points: debited, amount }), 4000)
