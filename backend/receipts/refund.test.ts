@@ -91,6 +91,15 @@ test('a credit line among the goods keeps its own VAT rate, and is charged again
   ])
 })
 
+test('goods that come back one after the other are all in stock again', async () => {
+  const { order, pay, refund, stock } = open()
+  await pay(order('o1', [{ qty: 2 }]), 20)
+  for (const left of [49, 50]) {
+    written(await refund([['o1-1', 1]]))
+    expect(stock()).toBe(left)
+  }
+})
+
 test('the parts of a bill split equally never put more back into stock than was taken', async () => {
   const { order, pay, refund, stock, receipts, rows } = open()
   order('o1', [{ qty: 2 }])

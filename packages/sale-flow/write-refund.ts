@@ -115,8 +115,8 @@ interface Refunded {
 function refundEnded(till: Till, tx: Tx, asked: AskedRefund, signed: FiscalAnswer): Refunded {
   const { source, lines } = asked.refund
   const points = refundPoints(till, tx, asked.refund)
-  const back = new Map(lines.map(({ src, qty }) => [src.id, qty]))
-  const split_lines = putBack(tx, source, back, storedLines(asked.refund))
+  const sold = new Map(lines.map(({ src }) => [src.id, src.qty]))
+  const split_lines = putBack(tx, source, sold, storedLines(asked.refund))
   const written = writeBack(till, tx, asked, signed, { split_lines, settled: null })
   const credits = lines
     .filter(({ src }) => isCreditNote(src))
