@@ -21,10 +21,19 @@ import type { DialogLife } from './dialogs'
 
 const SEARCH_MS = 150
 
+/** The back office may name a new customer just before somebody taps: those on screen stay where they are. */
+function inPlace(shown: readonly Customer[], found: readonly Customer[]): Customer[] {
+  const places = new Map(shown.map(({ id }, place) => [id, place]))
+  const placeOf = ({ id }: Customer) => places.get(id) ?? shown.length
+  return found.toSorted((a, b) => placeOf(a) - placeOf(b))
+}
+
 /** Who the sale is for. */
 export default function CustomerDialog({ onClose }: DialogLife) {
   const { t, i18n } = useTranslation()
-  const [{ customer: current }, setMeta] = usePosField('orderMeta')
+  const [{ customer }, setMeta] = usePosField('orderMeta')
+  // Whoever is tapped shows at once in the sale, but moves no row of this list.
+  const [current] = useState(customer)
   const [search, setSearch] = useState('')
   const [list, setList] = useState<readonly Customer[]>([])
   /** The form that is open: for a known customer, or for a new one. */
@@ -32,6 +41,8 @@ export default function CustomerDialog({ onClose }: DialogLife) {
   const [form, setForm] = useState(() => emptyForm(i18n.resolvedLanguage))
   const [saving, setSaving] = useState(false)
   const wanted = useRef('')
+  /** For which text the list is. */
+  const listed = useRef<string>(undefined)
 
   async function pick(customer: Customer | null) {
     await persistAllNewItems()
@@ -43,10 +54,15 @@ export default function CustomerDialog({ onClose }: DialogLife) {
     }
     onClose()
   }
+  const show = (found: readonly Customer[]) => {
+    const again = listed.current === wanted.current
+    listed.current = wanted.current
+    setList((shown) => (again ? inPlace(shown, found) : found))
+  }
   const find = async (text: string) => {
     wanted.current = text
     const found = await api.listCustomers({ search: text || undefined, limit: 30 })
-    if (wanted.current === text) setList(found)
+    if (wanted.current === text) show(found)
   }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when it opens.
@@ -57,7 +73,7 @@ export default function CustomerDialog({ onClose }: DialogLife) {
       (fresh) => {
         if (closed || !fresh) return
         if (wanted.current) return find(wanted.current)
-        setList(fresh)
+        show(fresh)
       },
       () => {},
     )
