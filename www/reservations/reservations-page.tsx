@@ -9,6 +9,7 @@ import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
 import { DateField } from '../ui/date-field'
 import { LoadingScreen } from '../ui/loading-screen'
+import { Places } from '../ui/places'
 import { TouchSelect } from '../ui/touch-select'
 import { NewReservationDialog } from './new-reservation-dialog'
 import {
@@ -103,7 +104,7 @@ const Step = ({ to, icon: Icon }: { to: string; icon: typeof ChevronLeft }) => (
 
 function Body() {
   const { t } = useTranslation()
-  const { loading, error, all } = useReservationsStore()
+  const { date, loading, error, all } = useReservationsStore()
   const listed = useMemo(() => listedReservations(all), [all])
   if (loading && all.length === 0) return <LoadingScreen />
   if (error && all.length === 0)
@@ -125,11 +126,11 @@ function Body() {
           {t('reservations.stale_warning')}
         </p>
       )}
-      <ul className="flex flex-col gap-2">
+      <Places key={date} className="flex flex-col gap-2">
         {listed.map((reservation) => (
           <Row key={reservation.id} reservation={reservation} />
         ))}
-      </ul>
+      </Places>
     </div>
   )
 }
@@ -151,7 +152,7 @@ function Row({ reservation }: { reservation: Reservation }) {
   const { slotTime, guest, partySize, specialRequests, status } = reservation
   const statusKey = `reservations.status.${status}`
   return (
-    <li className="panel flex flex-wrap items-center gap-x-4 gap-y-3 rounded-2xl border px-4 py-3 shadow-sm">
+    <div className="panel flex flex-wrap items-center gap-x-4 gap-y-3 rounded-2xl border px-4 py-3 shadow-sm">
       <span className="text-2xl font-semibold tabular-nums">{slotTime.slice(0, 5)}</span>
       <div className="min-w-0 flex-[1_1_13rem]">
         <p className="truncate font-semibold">{guest?.fullName || '—'}</p>
@@ -178,7 +179,7 @@ function Row({ reservation }: { reservation: Reservation }) {
         {i18n.exists(statusKey) ? t(statusKey as TextKey) : status}
       </span>
       <TableColumn reservation={reservation} />
-    </li>
+    </div>
   )
 }
 
@@ -191,22 +192,25 @@ function TableColumn({ reservation }: { reservation: Reservation }) {
   const choices = useMemo(() => tableChoices(reservation, tables, all), [reservation, tables, all])
   return (
     <div className="ml-auto flex w-56 flex-col gap-1 lg:w-72">
-      {assignedTableId && (
-        <p className="flex items-center justify-between gap-2">
-          <span className="truncate text-sm">
-            {t('reservations.table')}{' '}
-            <b className="font-semibold">{tables.find(({ id }) => id === assignedTableId)?.label ?? '—'}</b>
-          </span>
-          <Button
-            variant="ghost"
-            className="h-touch"
-            disabled={busy}
-            onClick={() => void releaseTable(reservation)}
-          >
-            {t('reservations.unassign')}
-          </Button>
-        </p>
-      )}
+      {/* Also without a table: the rows below would move when it gets one. */}
+      <p className="flex h-touch items-center justify-between gap-2">
+        {assignedTableId && (
+          <>
+            <span className="truncate text-sm">
+              {t('reservations.table')}{' '}
+              <b className="font-semibold">{tables.find(({ id }) => id === assignedTableId)?.label ?? '—'}</b>
+            </span>
+            <Button
+              variant="ghost"
+              className="h-touch"
+              disabled={busy}
+              onClick={() => void releaseTable(reservation)}
+            >
+              {t('reservations.unassign')}
+            </Button>
+          </>
+        )}
+      </p>
       <TouchSelect
         aria-label={`${guest?.fullName ?? ''} ${wish}`.trim()}
         value=""

@@ -49,9 +49,9 @@ export const TableCard = memo(function TableCard({ table, onOpen }: TableCardPro
   const { kind, openBills } = view
   const state = t(STATES[kind])
   return (
-    <li
+    <div
       className={mergeClassNames(
-        'relative flex min-h-36 flex-col rounded-2xl border-2 p-3 shadow-sm transition-transform has-[>button:active]:scale-[.98]',
+        'relative flex h-full min-h-36 flex-col rounded-2xl border-2 p-3 shadow-sm transition-transform has-[>button:active]:scale-[.98]',
         LOOKS[kind].tile,
       )}
     >
@@ -102,7 +102,7 @@ export const TableCard = memo(function TableCard({ table, onOpen }: TableCardPro
           <Trash2 className="size-4" />
         </Button>
       )}
-    </li>
+    </div>
   )
 })
 

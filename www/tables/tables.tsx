@@ -18,6 +18,7 @@ import { usePeerTablesStore } from '../state/peer-tables'
 import { Button } from '../ui/button'
 import { lazyPage } from '../ui/lazy-page'
 import { LoadingScreen } from '../ui/loading-screen'
+import { Places } from '../ui/places'
 import { Segmented } from '../ui/segmented'
 import { markOf, useBookingStore } from './booking-link'
 import { chooseView, followFloor, openDialog, selectRoom, toggleEditing, useFloorStore } from './floor'
@@ -205,27 +206,31 @@ function TableGrid({ onOpen }: { onOpen: (table: ListedTable, pay?: boolean) => 
   const roomId = useFloorStore((floor) => floor.roomId)
   const mayEdit = useMayEditFloor()
   return (
-    <ul
-      aria-label={t('tables.title')}
+    <Places
+      key={roomId}
+      label={t('tables.title')}
       className="grid min-h-0 flex-1 auto-rows-min grid-cols-[repeat(auto-fill,minmax(11.5rem,1fr))] gap-3 overflow-y-auto px-4 pt-1 pb-4"
     >
-      {tables
-        .filter((table) => table.room_id === roomId)
-        .map((table) => (
-          <TableCard key={table.id} table={table} onOpen={onOpen} />
-        ))}
-      {mayEdit && (
-        <li>
-          <button
-            type="button"
-            onClick={() => openDialog({ kind: 'table', table: null })}
-            className="flex min-h-36 w-full flex-col items-center justify-center gap-2 rounded-2xl border-2 border-dashed border-input text-sm font-medium text-muted-foreground transition-colors hover:bg-accent"
-          >
-            <Plus className="size-6" />
-            {t('tables.add_table')}
-          </button>
-        </li>
-      )}
-    </ul>
+      {[
+        ...tables
+          .filter((table) => table.room_id === roomId)
+          .map((table) => <TableCard key={table.id} table={table} onOpen={onOpen} />),
+        ...(mayEdit ? [<AddTable key="add" />] : []),
+      ]}
+    </Places>
+  )
+}
+
+function AddTable() {
+  const { t } = useTranslation()
+  return (
+    <button
+      type="button"
+      onClick={() => openDialog({ kind: 'table', table: null })}
+      className="flex h-full min-h-36 w-full flex-col items-center justify-center gap-2 rounded-2xl border-2 border-dashed border-input text-sm font-medium text-muted-foreground transition-colors hover:bg-accent"
+    >
+      <Plus className="size-6" />
+      {t('tables.add_table')}
+    </button>
   )
 }

@@ -22,6 +22,7 @@ function keepPlaces(shown: readonly Place[], now: readonly Place[]): Place[] {
 
 interface PlacesProps {
   className?: string
+  label?: string
   /** Each with its key. */
   children: ReactElement[]
   /** In place of an empty list. */
@@ -29,12 +30,12 @@ interface PlacesProps {
 }
 
 /** A list whose entries keep their places while a hand works: whoever taps one after the other hits what they mean. */
-export function Places({ className, children, empty }: PlacesProps) {
+export function Places({ className, label, children, empty }: PlacesProps) {
   const now: Place[] = children.map((entry) => ({ key: entry.key, entry }))
   const places = useRested(now, keepPlaces)
   if (!places.length) return empty
   return (
-    <ul className={className}>
+    <ul aria-label={label} className={className}>
       {places.map(({ key, entry, gone }) => (
         <li key={key} inert={gone} className={mergeClassNames(gone && 'opacity-40')}>
           {entry}

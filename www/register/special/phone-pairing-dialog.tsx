@@ -9,6 +9,7 @@ import { Dialog } from '../../ui/dialog'
 import { Field } from '../../ui/field'
 import { ListRow } from '../../ui/list-row'
 import { Notice } from '../../ui/notice'
+import { Places } from '../../ui/places'
 import { QrImage } from '../../ui/qr-image'
 import { TouchSelect } from '../../ui/touch-select'
 import type { DialogLife } from '../dialogs/dialogs'
@@ -144,17 +145,16 @@ const Phones = ({ title, phones, children }: PhonesProps) => (
       {title} ({phones.length})
     </h3>
     {phones.length === 0 && <p className="px-3 py-3 text-muted-foreground">—</p>}
-    <ul className="divide-y divide-border">
+    <Places className="divide-y divide-border">
       {phones.map((phone) => (
-        <li key={phone.id}>
-          <ListRow
-            className="px-0"
-            leading={<Smartphone className="size-5 text-muted-foreground" aria-hidden />}
-            title={phone.device_name || 'Phone'}
-            trailing={children(phone)}
-          />
-        </li>
+        <ListRow
+          key={phone.id}
+          className="px-0"
+          leading={<Smartphone className="size-5 text-muted-foreground" aria-hidden />}
+          title={phone.device_name || 'Phone'}
+          trailing={children(phone)}
+        />
       ))}
-    </ul>
+    </Places>
   </section>
 )
