@@ -178,7 +178,11 @@ export default function CustomerDialog({ onClose }: DialogLife) {
         </Notice>
       )}
       {current && (
-        <Button variant="ghost" className="mt-2 text-destructive-ink" onClick={() => void report(pick(null))}>
+        <Button
+          variant="ghost"
+          className="mt-2 h-auto min-h-touch max-w-full whitespace-normal py-1 text-left text-destructive-ink"
+          onClick={() => void report(pick(null))}
+        >
           <UserMinus className="size-5" aria-hidden />
           {t('pos.customer_remove', { name: current.name })}
         </Button>
