@@ -1,46 +1,27 @@
-import { TriangleAlert } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { formatDateTime } from '../../format/time'
 import type { Answer } from '../../shell/api'
-import { Button } from '../../ui/button'
-import { Dialog } from '../../ui/dialog'
-import type { DialogLife } from '../dialogs/dialogs'
+import { ChoiceDialog, type ChoiceLife } from '../dialogs/choice-dialog'
 
 export type Terminal = Answer<'fdm:terminals:check'>['terminals'][number]
 export type TerminalChoice = 'cancel' | 'force' | 'retry'
 
-interface MissingTerminalsProps extends DialogLife {
+interface MissingTerminalsProps extends ChoiceLife<TerminalChoice> {
   terminals: Terminal[]
-  onChoice: (choice: TerminalChoice) => void
 }
 
 /** Belgium: terminals that share this till's number, and whose sales the report would lack. */
-export default function MissingTerminalsDialog({ terminals, onChoice, onClose }: MissingTerminalsProps) {
+export default function MissingTerminalsDialog({ terminals, ...life }: MissingTerminalsProps) {
   const { t } = useTranslation()
-  const choose = (choice: TerminalChoice) => () => {
-    onClose()
-    onChoice(choice)
-  }
   return (
-    <Dialog
-      on="dialog"
-      role="alertdialog"
-      width="md"
-      icon={<TriangleAlert className="size-6 shrink-0 text-warning-ink" aria-hidden />}
+    <ChoiceDialog
+      {...life}
       title={t('pos.special.term_missing_title')}
-      footer={
-        <>
-          <Button variant="secondary" size="lg" onClick={choose('cancel')}>
-            {t('pos.special.term_cancel')}
-          </Button>
-          <Button variant="outline" size="lg" onClick={choose('force')}>
-            {t('pos.special.term_force')}
-          </Button>
-          <Button size="lg" autoFocus onClick={choose('retry')}>
-            {t('pos.special.term_retry')}
-          </Button>
-        </>
-      }
+      choices={{
+        cancel: { variant: 'secondary', children: t('pos.special.term_cancel') },
+        force: { children: t('pos.special.term_force') },
+        retry: { variant: 'default', autoFocus: true, children: t('pos.special.term_retry') },
+      }}
     >
       <p>{t('pos.special.term_missing_body')}</p>
       <ul className="my-4 list-disc rounded-lg bg-muted py-3 pr-4 pl-9 font-medium">
@@ -54,6 +35,6 @@ export default function MissingTerminalsDialog({ terminals, onChoice, onClose }:
         ))}
       </ul>
       <p className="text-sm text-muted-foreground">{t('pos.special.term_missing_force_hint')}</p>
-    </Dialog>
+    </ChoiceDialog>
   )
 }
