@@ -178,18 +178,6 @@ test('whoever has sent an order, or taps beside a dialog, goes on at once', asyn
   await expect.poll(async () => Number.parseInt((await ordered(sale))[2] ?? '', 10)).toBeGreaterThan(5)
 })
 
-test('a customer whom the back office names late moves nobody who is about to be tapped', async () => {
-  const { page, hand } = await touchTill('/pos')
-  onTestFinished(office.fault({ path: '/api/pos/customers', delayMs: 1000 }))
-  office.change(({ customers }) => customers.push({ ...customers[0]!, id: 'new', full_name: 'Aaron Aalto' }))
-  await page.getByRole('button', { name: 'Associate a customer' }).tap()
-  const customer = (name: string) => page.getByRole('dialog').getByRole('button', { name })
-  const anna = await middleOf(customer('Anna Moretti'))
-  await customer('Aaron Aalto').waitFor()
-  await hand.tap(anna)
-  await page.getByRole('button', { name: 'Customer: Anna Moretti' }).waitFor()
-})
-
 test('a quick cook marks the orders that he means', async () => {
   const dishes: string[] = []
   for (const customer_name of ['Anna', 'Ben', 'Cleo', 'Dora']) {

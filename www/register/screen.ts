@@ -96,6 +96,21 @@ const emptyCatalogue = () => ({
   promotions: [] as Promotion[],
 })
 
+/** As last read, too: the next visit would begin with other names and rules, and move what is tapped. */
+const standardSettings = () => ({
+  /** Categories as icons. */
+  catIcons: false,
+  plNames: [] as string[],
+  /** The smallest coin in euros; 0 for no rounding. */
+  cashRounding: 0,
+  courtesyOn: true,
+  askCardType: true,
+  rtOn: false,
+  courseDefs: getCourseDefs() as CourseDef[],
+  /** How labels of the shop's scales are read. */
+  scaleMode: 'off' as 'off' | 'price' | 'weight',
+})
+
 /** A dialog over the register, with what it was opened with. */
 interface OpenDialog {
   id: number
@@ -122,7 +137,6 @@ const newVisit = () => ({
   search: '',
   searchOpen: false,
   editMode: false,
-  catIcons: false,
   selectMode: false,
   selectedProductIds: new Set<string>(),
   bulkBusy: false,
@@ -142,13 +156,7 @@ const newVisit = () => ({
   prepaidLines: [] as PaymentLine[],
   precontoBusy: false,
   closingTicket: false,
-  plNames: [] as string[],
   showPlPicker: false,
-  /** The smallest coin in euros; 0 for no rounding. */
-  cashRounding: 0,
-  courtesyOn: true,
-  askCardType: true,
-  rtOn: false,
   removedLines: [] as Answer<'fdm:order-removed'>,
 
   // Customer display
@@ -159,7 +167,6 @@ const newVisit = () => ({
   // Kitchen
   /** The course that new lines enter. */
   defaultCourse: 1,
-  courseDefs: getCourseDefs() as CourseDef[],
   /** The order is served course by course. */
   suiteMode: false,
   /** The course on its way to the kitchen; -1 while lines are sent again. */
@@ -185,18 +192,16 @@ const newVisit = () => ({
   entry: '',
   /** The quantity of the next article. */
   pendingQty: null as number | null,
-  /** How labels of the shop's scales are read. */
-  scaleMode: 'off' as 'off' | 'price' | 'weight',
 })
 
-const createPosScreenState = () => ({ ...emptyCatalogue(), ...newVisit() })
+const createPosScreenState = () => ({ ...emptyCatalogue(), ...standardSettings(), ...newVisit() })
 
 export type PosScreenState = ReturnType<typeof createPosScreenState>
 
 /** What the register shows, and which dialogs are open. */
 export const usePosScreenStore = create<PosScreenState>(createPosScreenState)
 
-/** Every visit starts with closed dialogs, and with the catalogue of the visit before. */
+/** Every visit starts with closed dialogs, and with the catalogue and the settings of the visit before. */
 export const resetPosScreen = () => usePosScreenStore.setState(newVisit())
 
 type Field = keyof PosScreenState

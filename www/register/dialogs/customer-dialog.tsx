@@ -16,17 +16,11 @@ import { staff } from '../sale'
 import { type Customer, usePosField } from '../screen'
 import { customerOf, emptyForm, formOf } from './customer-fields'
 import { CustomerFields } from './customer-form'
+import { inPlace } from './customer-list'
 import { DialogTitle } from './dialog-title'
 import type { DialogLife } from './dialogs'
 
 const SEARCH_MS = 150
-
-/** The back office may name a new customer just before somebody taps: those on screen stay where they are. */
-function inPlace(shown: readonly Customer[], found: readonly Customer[]): Customer[] {
-  const places = new Map(shown.map(({ id }, place) => [id, place]))
-  const placeOf = ({ id }: Customer) => places.get(id) ?? shown.length
-  return found.toSorted((a, b) => placeOf(a) - placeOf(b))
-}
 
 /** Who the sale is for. */
 export default function CustomerDialog({ onClose }: DialogLife) {

@@ -85,6 +85,7 @@ beforeEach(async () => {
 })
 afterEach(() => {
   useDialogStore.getState().cancel()
+  usePosScreenStore.setState({ cashRounding: 0 })
   vi.restoreAllMocks()
 })
 
