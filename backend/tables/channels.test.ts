@@ -1,6 +1,7 @@
 import { accepted, refused, testCloud } from '@zoltpos/cloud-sync/line/testing'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
+import { updateOrder } from '@zoltpos/pos-services/orders/update'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import { type FdmTableMove, noFiscalDevices } from '@zoltpos/till/fiscal'
 import { noPeers } from '@zoltpos/till/peers'
@@ -49,6 +50,12 @@ const linesOf = (id: string) =>
     .prepare<{ id: string }>('SELECT id FROM order_items WHERE order_id = ? ORDER BY id')
     .all(id)
     .map((l) => l.id)
+
+test('a discount is off what the floor plan shows', async () => {
+  seat('o', 'A')
+  await updateOrder(till, 'o', { discount_type: 'percent', discount_value: 10 })
+  expect(call['db:tables:list']()[0]).toMatchObject({ order: { id: 'o', total: 9 } })
+})
 
 test('the floor shows the newest order of a table, names the others, and frees tables that nobody ordered at', () => {
   seat('old', 'A', {}, 30)

@@ -12,6 +12,7 @@ import { hasPage } from './at-register'
 import { ORDER_FIELDS, type OrderPatch, type OrderUpdated } from './bill/answers'
 import { beginInMode, modeRefusal, otherMode } from './bill/mode'
 import { type Order, orderById } from './bill/order'
+import { recalcOrderTotal } from './bill/order-total'
 import { applyServiceVat } from './bill/service-vat'
 import { settleOrderInventory } from './bill/stock'
 import { inTurnOfOrders } from './bill/turn'
@@ -120,7 +121,9 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
     const stamped = { ...fields, updated_at: now, ...(ending && !isOver && { closed_at: now }) }
     const update = buildUpdate('orders', stamped, WRITABLE, orderId)
     if (update) tx.prepare(update.sql).run(...update.params)
-    tx.prepare('UPDATE orders SET version = version + 1 WHERE id = ?').run(orderId)
+    // The floor plan shows what is left to pay.
+    if (!isOver && ('discount_type' in fields || 'discount_value' in fields)) recalcOrderTotal(tx, orderId)
+    else tx.prepare('UPDATE orders SET version = version + 1 WHERE id = ?').run(orderId)
     if (!isOver && ('type' in fields || 'price_list' in fields)) {
       const rated = tx.attempt(() => applyServiceVat(tx, orderId))
       if (!rated.ok) till.log.error('[vat] service', rated.error)
