@@ -64,6 +64,12 @@ export function moveTickets(till: Till, tx: Tx, fromId: string, intoId: string) 
   tellAfter(till, intoId)
 }
 
+/** Another till, which didn't know of all that was sent here, was the last to write on the list. */
+export function listAgain(till: Till, tx: Tx, orderId: string) {
+  noteUndelivered(till, tx, orderId, { lost: [...STATIONS] })
+  tellAfter(till, orderId)
+}
+
 /**
  * What another till wrote, its cooks hear from there. Where it went on with what was changed here a moment ago, they read that
  * first.

@@ -46,7 +46,7 @@ export const servicePaths: Paths = {
   'POST /api/pos/kds/close-by-ref': ({ shop, body }) => {
     for (const ticket of shop.tickets) {
       if (String(ticket.local_ref).startsWith(`${body.ref}:`) && !isOver(ticket.status))
-        ticket.status = 'served'
+        ticket.status = isCooking(ticket) ? 'cancelled' : 'served'
     }
     return { json: done }
   },

@@ -6,7 +6,7 @@ import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { unitsSettled } from '@zoltpos/pos-core/settled'
 import type { Till } from '@zoltpos/till/till'
 import { addName } from '../../kitchen/comanda'
-import { heardElsewhere, keepAsSent, type Words } from '../../kitchen/cooks'
+import { heardElsewhere, keepAsSent, listAgain, type Words } from '../../kitchen/cooks'
 import { learnReturned } from '../../kitchen/returned'
 import { deletedItemIds, forgetDeletion, purgeOldItemDeletions, tombstoneItem } from '../bill/deletions'
 import { type Order, type OrderLine, orderById } from '../bill/order'
@@ -54,7 +54,7 @@ export function mergePeerOrder(till: Till, peer: PeerOrder) {
   const { order_id: orderId } = peer
   const now = till.clock.now()
   const adopt = (tx: Tx, unitsKept: UnitsKept): Merged => {
-    let merged: Merged = { hasMore: false, paid: null, sent: [] }
+    let merged: Merged = { hasMore: false, unlisted: [], paid: null, sent: [] }
     const local = orderById(tx, orderId)
     const takenOff = mergeDeletions(deletedItemIds(tx, orderId), peer.deleted_ids)
     const settled = settledWith(tx, orderId, paidPartsOf(peer.receipts) ?? [])
@@ -87,6 +87,7 @@ export function mergePeerOrder(till: Till, peer: PeerOrder) {
       return asOneTill.ok ? asOneTill.value : adopt(tx, unitsTouched)
     })
     if (merged.sent.length) keepAsSent(till, tx, orderId, merged.sent)
+    for (const id of merged.unlisted) listAgain(till, tx, id)
     return merged
   })
   if (paid) reportPaid(till, paid)
@@ -114,6 +115,8 @@ function takeUpAgain(tx: Tx, { id, status }: Order, peer: PeerOrder): boolean {
 interface Merged {
   /** This till knows more of the order than the other one. */
   hasMore: boolean
+  /** Orders of which one till may have sent dishes, or taken some off, without what the other one did. */
+  unlisted: string[]
   /** What both tills took covers the bill. */
   paid: Order | null
   /** How the cooks have read what only one of them had sent. */
@@ -145,7 +148,7 @@ function merge(
   // Whoever gave an empty order its first line gave it his mode.
   if (!mine.size && news.length && peer.training !== undefined)
     tx.prepare('UPDATE orders SET training = ? WHERE id = ?').run(peer.training === 1 ? 1 : 0, orderId)
-  if (news.length || gone.length) replaceLines(tx, orderId, news, gone, nowMs)
+  const bereft = news.length || gone.length ? replaceLines(tx, orderId, news, gone, nowMs) : []
   const taken = gone.flatMap((id) => mine.get(id) ?? [])
   learnGiftHolds(tx, orderId, peer.gift_holds, taken)
   const sent = keepSent(tx, mine, theirs, settled)
@@ -169,12 +172,16 @@ function merge(
     return !item || revision > (item.revision ?? revision)
   }
   const order = orderById(tx, orderId)!
+  const hasMoreLines =
+    linesOf(tx, orderId).some(isNewThere) || (peer.items ?? []).some(({ id = '' }) => deleted.has(id))
+  const wereApart =
+    (hasMoreLines && news.length + gone.length > 0) || taken.some(({ status }) => status !== 'pending')
   return {
     sent,
+    unlisted: [...bereft, ...(wereApart ? [orderId] : [])],
     hasMore:
       namesDeleted &&
-      (linesOf(tx, orderId).some(isNewThere) ||
-        (peer.items ?? []).some(({ id = '' }) => deleted.has(id)) ||
+      (hasMoreLines ||
         (peer.terms_revision ?? Infinity) < order.terms_revision ||
         (parts !== null && knowsMorePaid(tx, orderId, parts))),
     // A table that has paid and was left open there goes on with its meal.

@@ -6,7 +6,7 @@ import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
-import { heardElsewhere, moveTickets } from '../../kitchen/cooks'
+import { heardElsewhere, listAgain, moveTickets } from '../../kitchen/cooks'
 import { isActive, type Order, orderById } from '../bill/order'
 import { releaseOrderVariants } from '../bill/stock'
 import { refundTaken } from '../money/back-when-voided'
@@ -16,6 +16,8 @@ import { adoptCredits } from '../money/points-and-coupons'
 import { bcastTable, bcastTableForOrder } from './announce'
 import { isClosedByPeer } from './ended-elsewhere'
 import { type EndedOrder, endedOrdersFromEvents } from './ended-order'
+import type { KnownLines } from './known-lines'
+import { linesOf } from './lines'
 import { endMergedOrder, staysOfRing, wasMerged } from './merged'
 import { keepOrderedSince, type MovedLines, orderedSince } from './ordered-since'
 import { jointBill, takePaidBack, worthOfKnown } from './paid-apart'
@@ -68,7 +70,8 @@ export function closePeerEndedOrders(till: Till, ended: readonly EndedOrder[]): 
 }
 
 /** Null: the order goes on here. */
-function endCopy({ clock }: Till, tx: Tx, copy: Order, ended: EndedOrder): EndedCopy | null {
+function endCopy(till: Till, tx: Tx, copy: Order, ended: EndedOrder): EndedCopy | null {
+  const { clock } = till
   const { id, table_id } = copy
   if (isPast(tx, ended)) return null
   const { status, merged_into, known, receipts = [] } = ended
@@ -76,9 +79,13 @@ function endCopy({ clock }: Till, tx: Tx, copy: Order, ended: EndedOrder): Ended
   if (learnPaidParts(tx, id, receipts)) recomputePaidAmount(tx, id)
   if (merged_into ? staysOfRing(tx, id, merged_into) : status === 'cancelled' && goesOn(tx, id, ended)) {
     if (merged_into) joinRing(tx, id, merged_into, clock.now())
+    // Its dishes are off the kitchen's list.
+    else listAgain(till, tx, id)
     return null
   }
   const since = known ? keepOrderedSince(tx, copy, known) : null
+  // What was sent from here meanwhile is still on the kitchen's list.
+  if (status === 'cancelled' && known && isSentSince(tx, id, known)) listAgain(till, tx, id)
   const closed = { order_id: id, status, table_id, moved: since ? [since] : [], left: 0 }
   if (merged_into) {
     // Whoever has paid here gets it back here, unless this till has the other bill too.
@@ -104,6 +111,12 @@ function endCopy({ clock }: Till, tx: Tx, copy: Order, ended: EndedOrder): Ended
   tx.prepare('INSERT OR IGNORE INTO peer_closed_orders (order_id, status) VALUES (?, ?)').run(id, status)
   return { ...closed, left: r2(amount + paidBeside(tx, id, ended)) }
 }
+
+const isSentSince = (db: Db, orderId: string, { items }: KnownLines): boolean =>
+  linesOf(db, orderId).some(
+    ({ id, status, revision }) =>
+      status !== 'pending' && !items.some((item) => item.id === id && item.revision >= revision),
+  )
 
 /** The bill was paid, and taken up again since: its receipt is void. Others have only heard of that payment. */
 function isPast(db: Db, { order_id, status, known, paid }: EndedOrder): boolean {

@@ -75,13 +75,14 @@ export function isElsewhere(db: Db, orderId: string, lineId: string, { revision 
 
 export type AdoptedLine = ReturnType<typeof itemsToAdopt>[number]
 
+/** Answers the other orders on which some of them stood. */
 export function replaceLines(
   tx: Tx,
   orderId: string,
   adopted: readonly AdoptedLine[],
   gone: readonly string[],
   nowMs: number,
-) {
+): ReadonlySet<string> {
   const replaced = linesOf(tx, orderId).filter(
     ({ id }) => gone.includes(id) || adopted.some((line) => line.id === id),
   )
@@ -101,6 +102,7 @@ export function replaceLines(
     if (!linesOf(tx, otherId).length && !hasValidReceipt(tx, otherId))
       endMergedOrder(tx, otherId, orderId, nowMs)
   }
+  return bereft
 }
 
 export const linesOf = (db: Db, orderId: string) =>
