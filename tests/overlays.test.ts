@@ -184,6 +184,8 @@ test('an automatic Z that failed waits to be read; the till says that it is in t
   const { page, emit } = screen
   emit('z-auto:status', { status: 'done', date: '2026-05-04', tickets: 3, revenue: 41.5 })
   await page.getByText('Business day 04/05/2026 closed: 3 receipts, €41.50.').waitFor()
+  emit('z-auto:status', { status: 'done', date: '2026-05-04', tickets: 3, revenue: 41.5, print_failed: true })
+  await page.getByRole('alert').getByText('printing the report failed').waitFor()
   emit('z-auto:status', { status: 'failed', date: '2026-05-04', reason: 'no paper' })
   await page.getByRole('alert').getByText('no paper').waitFor()
   await page.getByRole('alert').getByRole('button', { name: 'Close' }).click()

@@ -70,7 +70,8 @@ async function closeDay(till: Till, day: string): Promise<boolean> {
     tell(till, { status: 'failed', date: day, reason: run.reason })
   } else if (!run.skipped) {
     reportZAutoEvent(till, { type: 'done', business_date: day, z_id: run.id })
-    tell(till, { status: 'done', date: day, revenue: run.totals.revenue, tickets: run.totals.tickets })
+    const { revenue, tickets } = run.totals
+    tell(till, { status: 'done', date: day, revenue, tickets, ...(!run.printed && { print_failed: true }) })
   }
   return run.ok
 }

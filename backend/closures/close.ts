@@ -54,7 +54,6 @@ export async function closeZ(till: Till, ask: ClosureAsk): Promise<ClosureAnswer
   // Its receipt would be the next day's.
   await finishWhatWasSigned(till)
   let refusal: Partial<FiscalFailure> = {}
-  let printed = true
   const run = await runZ(
     till,
     { ...periodOf(till, ask), source: 'manual' },
@@ -72,16 +71,14 @@ export async function closeZ(till: Till, ask: ClosureAsk): Promise<ClosureAnswer
         recordWhatIsKnown(till)
         return fdm
       },
-      async print(totals, fdm) {
-        printed = await printReports(till, 'z', totals, fdm)
-      },
+      print: (totals, fdm) => printReports(till, 'z', totals, fdm),
     },
   )
   if (!run.ok) return { ...refusal, ok: false, reason: run.reason, totals: run.totals }
   if (run.skipped === 'training') return { ...TRAINING, totals: totalsNow(till, ask) }
   if (run.skipped) throw new Error(`[closure] manual Z skipped: ${run.skipped}`)
   endFetchedOrders(till)
-  return { ok: true, print_failed: !printed, totals: run.totals, fdm: refOf(run.fiscal) }
+  return { ok: true, print_failed: !run.printed, totals: run.totals, fdm: refOf(run.fiscal) }
 }
 
 /** The Z that the till makes by itself, for a business day that is over. It may come long after it was due. */
@@ -97,9 +94,7 @@ export async function autoZ(till: Till, day: string): Promise<ZRun> {
         recordWhatIsKnown(till)
         return fdm === 'already' ? unseenZ(till.db, day) : fdm
       },
-      async print(totals, fdm) {
-        await printReports(till, 'z', totals, fdm)
-      },
+      print: (totals, fdm) => printReports(till, 'z', totals, fdm),
     },
   )
   if (run.ok && !run.skipped) endFetchedOrders(till)

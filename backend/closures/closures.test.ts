@@ -134,6 +134,14 @@ test('the day closes by itself at the time that the back office set, once', asyn
   expect(printed.filter((line) => line === 'CLÔTURE Z')).toHaveLength(1)
 })
 
+test('a report that didn’t come out at night is told to whoever comes in the morning', async () => {
+  const jammed = { ...closedPrinter, print: async () => ({ ok: false, reason: 'paper_out' }) as const }
+  const till = testTill(db, { clock, cloud, printer: jammed })
+  startAutoZ(till)
+  await clock.advance(14 * MINUTE)
+  expect(till.events.sent).toMatchObject([{ args: [{ status: 'done', tickets: 1, print_failed: true }] }])
+})
+
 test('where the day changes at night, a bar’s evening keeps its float and its cash until then', async () => {
   cloud.reply = () => accepted({ enabled: true, time: '23:59' })
   const till = testTill(db, { clock, cloud })

@@ -13,7 +13,7 @@ const today = '2027-01-06'
 const at = (hour: number, day = 6) => new Date(2027, 0, day, hour).getTime()
 const manual = { day: today, hour: 0, source: 'manual' } as const
 const auto = { day: today, hour: 0, source: 'auto' } as const
-const acts: ZActs = { fiscal: async () => null, print: async () => {} }
+const acts: ZActs = { fiscal: async () => null, print: async () => true }
 
 let db: Store
 let till: ReturnType<typeof testTill>

@@ -24,7 +24,8 @@ type ClosureTill = Pick<Till, 'db' | 'clock' | 'cloud' | 'log'>
 export interface ZActs {
   /** Closes the day on the fiscal devices; throws when one of them refuses. */
   fiscal(): Promise<FdmReports | null>
-  print(totals: ClosureTotals, fiscal: FdmReports | null): Promise<void>
+  /** Answers whether all of it came out. */
+  print(totals: ClosureTotals, fiscal: FdmReports | null): Promise<boolean>
 }
 
 type ZInput = ClosedPeriod & Required<Pick<ClosedPeriod, 'source'>>
@@ -36,7 +37,14 @@ interface Skipped {
 
 export type ZRun =
   | Skipped
-  | { ok: true; skipped?: undefined; id: string; totals: ClosureTotals; fiscal: FdmReports | null }
+  | {
+      ok: true
+      skipped?: undefined
+      id: string
+      totals: ClosureTotals
+      fiscal: FdmReports | null
+      printed: boolean
+    }
   | { ok: false; id: string; reason: string; totals: ClosureTotals }
 
 /** One Z after the other: the second sees what the first left open. */
@@ -65,9 +73,12 @@ async function closeDay(till: ClosureTill, input: ZInput, acts: ZActs): Promise<
   }
 
   const totals = till.db.write((tx) => finish(tx, id, input, till))
-  await acts.print(totals, fiscal).catch((error) => till.log.warn('[closure] print:', error))
+  const printed = await acts.print(totals, fiscal).catch((error) => {
+    till.log.warn('[closure] print:', error)
+    return false
+  })
   till.cloud.flush('closures')
-  return { ok: true, id, totals, fiscal }
+  return { ok: true, id, totals, fiscal, printed }
 }
 
 function begin(tx: Tx, input: ZInput, startedAt: Instant): Skipped | { id: string; totals: ClosureTotals } {

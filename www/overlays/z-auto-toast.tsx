@@ -1,3 +1,4 @@
+import type { ZAutoStatus } from '@zoltpos/pos-core/events'
 import { CalendarCheck, TriangleAlert } from 'lucide-react'
 import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -14,6 +15,8 @@ const DONE_MS = 20_000
 const whyRefused = (reason: string) =>
   formatFiscalError(undefined, reason.replace(/^(FDM|RT) Z: /, '')).replace(/\.$/, '')
 
+const needsSomebody = (news: ZAutoStatus) => news.status !== 'done' || news.print_failed === true
+
 const close = () => useUnreadStore.setState({ closure: null })
 
 /** How the automatic Z closure went. What needs somebody stays until it is closed. */
@@ -22,7 +25,7 @@ export function ZAutoToast() {
   const news = useUnreadStore((unread) => unread.closure)
   useEffect(() => api.onZAutoStatus((closure) => useUnreadStore.setState({ closure })), [])
   useEffect(() => {
-    if (news?.status !== 'done') return
+    if (!news || needsSomebody(news)) return
     const timer = setTimeout(close, DONE_MS)
     return () => clearTimeout(timer)
   }, [news])
@@ -30,11 +33,16 @@ export function ZAutoToast() {
   if (!news) return null
   const date = formatUiDate(news.date)
   const done = news.status === 'done'
+  const alert = needsSomebody(news)
   return (
     <NewsCard
-      alert={!done}
+      alert={alert}
       icon={
-        done ? <CalendarCheck className="text-success-ink" /> : <TriangleAlert className="text-warning-ink" />
+        alert ? (
+          <TriangleAlert className="text-warning-ink" />
+        ) : (
+          <CalendarCheck className="text-success-ink" />
+        )
       }
       title={t(done ? 'zauto.title_done' : 'zauto.title_problem')}
       closeLabel={t('zauto.close')}
@@ -45,6 +53,7 @@ export function ZAutoToast() {
         : news.status === 'failed'
           ? t('zauto.failed', { date, reason: whyRefused(news.reason) })
           : t('zauto.needs_review', { date })}
+      {done && news.print_failed && <p className="mt-1.5">{t('pos.special.closure_z_done_print_failed')}</p>}
     </NewsCard>
   )
 }

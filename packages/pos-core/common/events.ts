@@ -25,7 +25,7 @@ export interface MissedTicket {
 
 /** What the interface is told about an automatic Z. */
 export type ZAutoStatus =
-  | { status: 'done'; date: string; revenue: number; tickets: number }
+  | { status: 'done'; date: string; revenue: number; tickets: number; print_failed?: true }
   | { status: 'failed'; date: string; reason: string }
   | { status: 'needs_review'; date: string }
 
