@@ -183,11 +183,15 @@ test('a float that is counted in takes the place of what days without a sale had
   const drawer = (now: number) => zTotals(db, zSnapshot(db, { day: today, hour: 0 }, now), today)
   // An evening's takings, which its Z had counted.
   move('bank', 'out', 300, at(22, 3))
+  // For a dish that a card had paid: its terminal still has the money.
+  move('dish', 'out', 10, at(22, 3))
+  const paidWith = JSON.stringify([{ media: 'card', amount: 10 }])
+  db.write((tx) => tx.prepare("UPDATE cash_movements SET paid_with = ? WHERE id = 'dish'").run(paidWith))
   move('monday', 'opening', 100, at(9, 4))
   move('coins', 'in', 5, at(10, 4))
   move('practice', 'opening', 30, at(8))
   db.write((tx) => tx.prepare("UPDATE cash_movements SET training = 1 WHERE id = 'practice'").run())
-  expect(drawer(at(9))).toMatchObject({ opening: 100, expected_drawer: 105 })
+  expect(drawer(at(9))).toMatchObject({ opening: 100, expected_drawer: 105, card: 10 })
   move('today', 'opening', 90, at(9))
   move('more', 'opening', 20, at(10))
   sell('a', at(11))

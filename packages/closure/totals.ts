@@ -201,11 +201,14 @@ export function zTotals(db: Db, snapshot: ZSnapshot, day: string): ClosureTotals
     )
     .get(JSON.stringify(snapshot.cashIds))!
 
-  const { changes } = snapshot
+  const { changes, cashIds, recountedIds } = snapshot
   const voids = sumLateChanges(changes.filter(({ kind }) => kind === 'void'))
   const corrections = sumLateChanges(changes.filter(({ kind }) => kind === 'correction'))
-  const forOthers = cashForOthers(db, snapshot.cashIds)
-  const late = [...[...changes, ...before.corrections].flatMap(({ payments }) => payments), ...forOthers]
+  const late = [
+    ...[...changes, ...before.corrections].flatMap(({ payments }) => payments),
+    // Its terminal has the card's money, whoever has counted the drawer since.
+    ...cashForOthers(db, [...cashIds, ...recountedIds]),
+  ]
   const from_last_z = cashOfLastZ(db)
   const { amount_cash: lateCash, amount_card: lateCard } = legacyTotalsFromLines(late)
 
@@ -241,7 +244,7 @@ export function zTotals(db: Db, snapshot: ZSnapshot, day: string): ClosureTotals
         cash_out +
         sums.cash +
         (voids.media.cash ?? 0) +
-        legacyTotalsFromLines(forOthers).amount_cash +
+        legacyTotalsFromLines(cashForOthers(db, cashIds)).amount_cash +
         from_last_z,
     ),
     ...(from_last_z !== 0 && { from_last_z }),
