@@ -42,12 +42,13 @@ async function readLinked(): Promise<ReadonlySet<string>> {
 /** Each part shows as soon as it is there; one that can't be read leaves what was shown. */
 export async function loadTeamClock() {
   try {
-    const staff = (await api.getStaff()).filter(({ active }) => active)
-    set({ staff })
-    const sessions = await Promise.all(staff.map(({ id }) => api.tcCurrent(id)))
-    set({
-      open: Object.fromEntries(sessions.flatMap((session) => (session ? [[session.staff_id, session]] : []))),
-    })
+    const members = await api.getStaff()
+    const sessions = await Promise.all(members.map(({ id }) => api.tcCurrent(id)))
+    const open = Object.fromEntries(
+      sessions.flatMap((session) => (session ? [[session.staff_id, session]] : [])),
+    )
+    // Who was struck off the list at work still has to end that.
+    set({ open, staff: members.filter(({ id, active }) => active || open[id]) })
     set({ linked: await readLinked() })
     const { period } = now()
     const summary = await api.tcSummary(period)

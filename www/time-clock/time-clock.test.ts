@@ -5,6 +5,7 @@ import { shell } from '../shell/testing'
 import { formatClockDuration, formatWorkedTime, netWorkedSeconds } from './durations'
 import { groupByDay, workedToday } from './personal-clock'
 import { askPin, forgetPunch, submitPin, usePunch } from './punch'
+import { loadTeamClock, useTeamClock } from './team'
 
 beforeEach(async () => {
   await translator.changeLanguage('en')
@@ -29,6 +30,22 @@ test('a night shift belongs to the day on which it began', () => {
   const entries = [worked({}), worked({ clock_in: local(3, 22) })]
   expect(formatClockDuration(workedToday(entries, now))).toBe('3h 20m')
   expect(groupByDay(entries).map((group) => group.day)).toEqual(['2027-01-04', '2027-01-03'])
+})
+
+test('who was struck off the staff list at work is shown until that has ended', async () => {
+  const working = new Set(['bob'])
+  shell.answers['db:staff:list'] = () => [
+    { id: 'ada', name: 'Ada', active: 1 },
+    { id: 'bob', name: 'Bob', active: 0 },
+    { id: 'cem', name: 'Cem', active: 0 },
+  ]
+  shell.answers['timeclock:current'] = (id: string) => (working.has(id) ? { staff_id: id } : null)
+  const shown = () => useTeamClock.getState().staff.map(({ id }) => id)
+  await loadTeamClock()
+  expect(shown()).toEqual(['ada', 'bob'])
+  working.clear()
+  await loadTeamClock()
+  expect(shown()).toEqual(['ada'])
 })
 
 test.each<[object, { error?: string; banner?: string }]>([
