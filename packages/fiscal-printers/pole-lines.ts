@@ -1,6 +1,7 @@
 import { fieldsOf, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import { asciiFold } from '@zoltpos/pos-core/fiscal-italy/ascii'
 import { numberOf } from '@zoltpos/pos-core/money'
+import { pieceName } from './one-piece'
 
 const WIDTH = 20
 
@@ -34,8 +35,8 @@ export function poleLines(state: Record<string, unknown>): PoleLines | 'release'
     case 'cart': {
       const last = recordsOf(state.cart)?.at(-1)
       if (!last) return null
-      const count = typeof last.qty === 'number' && last.qty !== 1 ? `${last.qty}x ` : ''
-      return [poleFit(count + textOf(last.product_name)), poleRight(euro(total))]
+      const qty = typeof last.qty === 'number' ? last.qty : 1
+      return [poleFit(pieceName({ name: textOf(last.product_name), qty })), poleRight(euro(total))]
     }
     case 'idle':
       return shop ? [say('welcome', 'BENVENUTI DA'), poleCenter(shop)] : 'release'

@@ -22,7 +22,7 @@ export function CartView() {
         <p className="m-auto text-3xl text-muted-foreground">{t('customerDisplay.cart.empty')}</p>
       )}
       <ul ref={list} className="min-h-0 flex-1 overflow-y-auto px-8">
-        {cart.map(({ product_name, qty, unit_price, promo }, at) => (
+        {cart.map(({ product_name, qty, unit_price, amount = qty * unit_price, promo }, at) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: lines have no other name here.
           <li key={at} className="flex items-baseline gap-4 border-b py-3 text-2xl last:border-0">
             <span className="w-20 shrink-0 text-right text-muted-foreground tabular-nums">
@@ -37,7 +37,7 @@ export function CartView() {
               )}
               {promo && <span className="block text-lg text-success-ink">↳ {promo}</span>}
             </span>
-            <span className="shrink-0 font-medium tabular-nums">{formatMoney(qty * unit_price)}</span>
+            <span className="shrink-0 font-medium tabular-nums">{formatMoney(amount)}</span>
           </li>
         ))}
       </ul>

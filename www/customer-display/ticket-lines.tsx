@@ -13,13 +13,13 @@ export function TicketLines() {
   return (
     <ul ref={list} className="relative min-h-6 overflow-hidden">
       {cart.length === 0 && <li className="text-center">{t('customerDisplay.ticket.empty')}</li>}
-      {cart.map(({ product_name, qty, unit_price, promo }, at) => (
+      {cart.map(({ product_name, qty, unit_price, amount = qty * unit_price, promo }, at) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: lines have no other name here.
         <li key={at} className={at < fitting ? 'py-0.5' : 'invisible py-0.5'}>
           <span className="flex gap-2">
             <span className="shrink-0 tabular-nums">{quantityText(qty)}</span>
             <span className="min-w-0 flex-1 truncate uppercase">{product_name}</span>
-            <span className="shrink-0 tabular-nums">{formatMoney(qty * unit_price)}</span>
+            <span className="shrink-0 tabular-nums">{formatMoney(amount)}</span>
           </span>
           {promo && <span className="block truncate pl-6">↳ {promo}</span>}
         </li>
@@ -28,7 +28,9 @@ export function TicketLines() {
         <li className="absolute inset-x-0 bottom-0 flex justify-between gap-2 py-0.5 font-bold">
           <span className="truncate">{t('customerDisplay.ticket.more', { count: rest.length })}</span>
           <span className="tabular-nums">
-            {formatMoney(rest.reduce((sum, { qty, unit_price }) => sum + qty * unit_price, 0))}
+            {formatMoney(
+              rest.reduce((sum, { qty, unit_price, amount = qty * unit_price }) => sum + amount, 0),
+            )}
           </span>
         </li>
       )}

@@ -100,7 +100,7 @@ function displayState(): CustomerDisplayState {
   const { cdQr, cdCash, cdFeedback, orderMeta, products } = usePosScreenStore.getState()
   const { items, vatTotal } = useCartStore.getState()
   const { customer } = orderMeta
-  const { bill, amountDue, dueAfterPrepaid } = currentBill()
+  const { bill, amountDue, dueAfterPrepaid, costOf } = currentBill()
   const { t } = translator
   const common = {
     lang: knownLanguage(customer?.language) ?? uiLocale(),
@@ -118,6 +118,7 @@ function displayState(): CustomerDisplayState {
     product_name: line.product_name,
     qty: line.qty,
     unit_price: line.unit_price,
+    amount: costOf(line).gross,
     promo: promoLabelFor(line.id),
   }))
   const sums = {

@@ -498,6 +498,15 @@ describe('quantities', () => {
     expect([shop.cart(), shop.stored(order)]).toEqual([['1.25 Bag (1.250 kg) 1'], ['1.25 Bag (1.250 kg) 1']])
   })
 
+  test('the lines of a cart add up to its total, as on paper', async () => {
+    shop.run("UPDATE products SET price = 31.9, sold_by_weight = 1 WHERE id = 'bag'")
+    await reloadCatalog()
+    shop.openTable('t4')
+    for (const weight of [0.35, 0.35, 0.35]) addWeightedProduct(shop.product('bag'), weight)
+    const { billTotal, costOf } = currentBill()
+    expect([billTotal, ...cart().items.map((each) => costOf(each).net)]).toEqual([33.49, 11.17, 11.16, 11.16])
+  })
+
   test('an article below zero is money for what came back, on every price list', async () => {
     shop.run("UPDATE products SET name = 'Returned cup', price = -2 WHERE id = 'beer'")
     await reloadCatalog()

@@ -2,6 +2,8 @@ interface DisplayLine {
   product_name: string
   qty: number
   unit_price: number
+  /** With its share of the bill's odd cents; without it, the product counts. */
+  amount?: number
   promo?: string | null
 }
 

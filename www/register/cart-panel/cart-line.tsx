@@ -1,16 +1,16 @@
-import { lineNet } from '@zoltpos/pos-core/bill'
 import { BellRing, Check, CheckCheck, CookingPot, type LucideIcon, MessageSquareText } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney, formatUnitPrice } from '../../format/money'
 import { mergeClassNames } from '../../ui/class-names'
+import type { LineCost } from '../cart/bill'
 import type { CartLine } from '../cart/cart'
 import { rowId } from '../cart/stored-line'
 import { openDialog } from '../dialogs/open'
 import { usePosScreenStore } from '../screen'
 import { Steps } from './step'
 
-interface CartLineCardProps {
+interface CartLineCardProps extends LineCost {
   line: CartLine
   /** In the language of the interface. */
   name: string
@@ -26,9 +26,8 @@ const tap = (line: CartLine) =>
 
 /** One row, so that a table's order stays in sight. A tap shows what can be done with the line. */
 export const CartLineCard = memo(function CartLineCard(props: CartLineCardProps) {
-  const { line, name, promotions, kitchen } = props
+  const { line, name, gross, net, promotions, kitchen } = props
   const tapped = usePosScreenStore(({ tappedLine }) => tappedLine === rowId(line))
-  const net = lineNet(line)
   const sent = Boolean(line.db_id) && line.status !== 'pending'
   return (
     <div
@@ -69,7 +68,7 @@ export const CartLineCard = memo(function CartLineCard(props: CartLineCardProps)
       {Boolean(line.discount_value && line.discount_value > 0) && (
         <Deduction
           name={`−${line.discount_type === 'percent' ? `${line.discount_value}%` : formatMoney(line.discount_value!)}`}
-          amount={Math.max(0, line.qty * line.unit_price - net)}
+          amount={Math.max(0, gross - net)}
         />
       )}
       {promotions?.map(({ name, amount }) => (

@@ -21,7 +21,7 @@ interface CourseGroupProps {
 }
 
 export function CourseGroup({ lines, course }: CourseGroupProps) {
-  const { promoByItem } = useBill()
+  const { promoByItem, costOf } = useBill()
   const { kitchenOn } = useRegisterFlags()
   const nameOf = useLineName()
   const ofCourse = course === undefined ? lines : lines.filter((line) => courseOf(line) === course)
@@ -35,6 +35,7 @@ export function CourseGroup({ lines, course }: CourseGroupProps) {
             key={line.id}
             line={line}
             name={nameOf(line)}
+            {...costOf(line)}
             promotions={promoByItem.get(line.id)}
             kitchen={kitchenOn}
           />

@@ -1,11 +1,13 @@
-import { type Bill, computeBill, type OrderAmounts } from '@zoltpos/pos-core/bill'
+import { type Bill, computeBill, lineGross, lineNet, type OrderAmounts } from '@zoltpos/pos-core/bill'
 import { type BilledLine, leftOf } from '@zoltpos/pos-core/bill-left'
 import { isRecord } from '@zoltpos/pos-core/fields'
-import { r2 } from '@zoltpos/pos-core/money'
+import { lineDiscountCents } from '@zoltpos/pos-core/line-discounts'
+import { r2, toCents } from '@zoltpos/pos-core/money'
 import { mealVoucherCap } from '@zoltpos/pos-core/payment-step'
 import { isMedia, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
 import { type PromotableLine, type Promotion, promotionsOn } from '@zoltpos/pos-core/promotions'
 import { NOTHING_SETTLED } from '@zoltpos/pos-core/settled'
+import { lineCents } from '@zoltpos/pos-core/vat'
 import { uiLocale } from '../../format/locale'
 import { formatMoney } from '../../format/money'
 import type { TextKey } from '../../shell/i18n/keys'
@@ -30,6 +32,13 @@ export function billOfLines(
   }
 }
 
+export interface LineCost {
+  /** As on paper. */
+  gross: number
+  /** After its own discount. */
+  net: number
+}
+
 type LinePromotions = { name: string; amount: number }[]
 
 /** The bill of the open order as it stands now. */
@@ -44,6 +53,8 @@ export interface RegisterBill {
   dueAfterPrepaid: number
   /** Cart line id → the automatic promotions on that line. */
   promoByItem: ReadonlyMap<string, LinePromotions>
+  /** What a cart line costs, with its share of the bill's odd cents. */
+  costOf(line: CartLine): LineCost
   /** The most that meal vouchers may pay. */
   mealCap: number
 }
@@ -84,6 +95,12 @@ const billOfCart = lastAnswer(
       { loyaltyCustomer: Boolean(meta.customer), lang },
     )
     const bill = billOfLines(lines, meta, total, cashRounding)
+    const charged = toCents(bill.net - bill.prepaid)
+    const { gross } = lineDiscountCents(lines, charged)
+    const nets = lineCents(lines, toCents(bill.afterLine))
+    const costs = new Map(
+      items.map(({ id }, at) => [id, { gross: gross[at]! / 100, net: nets[at]! / 100 }] as const),
+    )
     const promoted = perLine.map((promos, at) => [items[index[at]!]!.id, promos] as const)
     return {
       bill,
@@ -92,6 +109,7 @@ const billOfCart = lastAnswer(
       promoAmount: total,
       dueAfterPrepaid: Math.max(0, r2(bill.due - sumPayments(prepaidLines))),
       promoByItem: new Map(promoted.filter(([, promos]) => promos.length)),
+      costOf: (line) => costs.get(line.id) ?? { gross: lineGross(line), net: lineNet(line) },
       mealCap: mealVoucherCap({
         items,
         eligible: (productId) => byId.get(productId)?.meal_voucher_eligible !== 0,

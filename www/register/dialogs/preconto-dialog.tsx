@@ -1,5 +1,4 @@
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
-import { lineGross } from '@zoltpos/pos-core/bill'
 import { linesLeft } from '@zoltpos/pos-core/bill-split'
 import { r2 } from '@zoltpos/pos-core/money'
 import { sumPayments } from '@zoltpos/pos-core/payments'
@@ -29,7 +28,7 @@ interface PrecontoDialogProps extends DialogLife {
 export default function PrecontoDialog({ orderId, owed, onClose }: PrecontoDialogProps) {
   const { t } = useTranslation()
   const { items, tableName } = useCartStore()
-  const { bill, dueAfterPrepaid: left } = useBill()
+  const { bill, dueAfterPrepaid: left, costOf } = useBill()
   const [{ settled, notes }] = usePosField('orderMeta')
   const [guest] = usePosField('guestName')
   const [waiting] = usePosField('prepaidLines')
@@ -39,7 +38,7 @@ export default function PrecontoDialog({ orderId, owed, onClose }: PrecontoDialo
   // Only the main process knows the rates of a menu's dishes.
   const vat = owed?.left === left ? owed.vat : vatWithin(linesLeft(stored, settled, left), left)
   // The lines stand at their full price, so this is all that came off.
-  const discount = r2(items.reduce((sum, line) => sum + lineGross(line), 0) - bill.total)
+  const discount = r2(items.reduce((sum, line) => sum + costOf(line).gross, 0) - bill.total)
   const reduction = discount > 0 && <Sum name={t('pos.discount')} amount={`−${formatMoney(discount)}`} />
   return (
     <Dialog
@@ -66,7 +65,7 @@ export default function PrecontoDialog({ orderId, owed, onClose }: PrecontoDialo
               <li key={line.id} className="flex gap-2 py-2">
                 <span className="min-w-8 shrink-0 font-semibold tabular-nums">{line.qty}×</span>
                 <span className="min-w-0 flex-1 break-words">{lineName(line)}</span>
-                <span className="tabular-nums">{formatMoney(r2(lineGross(line)))}</span>
+                <span className="tabular-nums">{formatMoney(costOf(line).gross)}</span>
               </li>
             ))}
           </ul>

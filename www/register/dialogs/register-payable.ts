@@ -1,6 +1,4 @@
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
-import { lineNet } from '@zoltpos/pos-core/bill'
-import { r2 } from '@zoltpos/pos-core/money'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import type { Payable, PayableBill } from '../../payment/payable'
 import { translator } from '../../shell/i18n/translator'
@@ -25,7 +23,7 @@ export type PaymentPreset = Pick<Payable, 'presetMediaLabel' | 'presetMost'>
 
 const payableBill = lastAnswer(
   (
-    { bill, mealCap }: RegisterBill,
+    { bill, mealCap, costOf }: RegisterBill,
     lines: CartLine[],
     prepaid: PaymentLine[],
     roundingStep: number,
@@ -45,7 +43,7 @@ const payableBill = lastAnswer(
       id: line.id,
       name: lineName(line),
       qty: line.qty,
-      total: r2(lineNet(line)),
+      total: costOf(line).net,
       ordered_as: line.ordered_as,
     })),
     reductions: reductionsOf(bill),

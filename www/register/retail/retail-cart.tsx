@@ -1,5 +1,4 @@
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
-import { lineNet } from '@zoltpos/pos-core/bill'
 import { X } from 'lucide-react'
 import { memo, type ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -34,7 +33,7 @@ const RETAIL_CART_ROWS = 14
 export function RetailCart() {
   const { t } = useTranslation()
   const items = useCartStore((cart) => cart.items)
-  const { promoByItem } = useBill()
+  const { promoByItem, costOf } = useBill()
   const nameOf = useLineName()
   const list = useNewestInView()
   const sale = useShownSale()
@@ -58,6 +57,7 @@ export function RetailCart() {
                     key={line.id}
                     line={line}
                     name={nameOf(line)}
+                    net={costOf(line).net}
                     promotions={promoByItem.get(line.id)}
                   />
                 ))}
@@ -152,12 +152,12 @@ function RetailTotals() {
 interface RetailCartLineProps {
   line: CartLine
   name: string
+  net: number
   promotions?: { name: string; amount: number }[]
 }
 
-const RetailCartLine = memo(function RetailCartLine({ line, name, promotions }: RetailCartLineProps) {
+const RetailCartLine = memo(function RetailCartLine({ line, name, net, promotions }: RetailCartLineProps) {
   const { t } = useTranslation()
-  const net = lineNet(line)
   return (
     <>
       <div className="retail-line" data-line={line.id}>
