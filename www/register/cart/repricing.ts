@@ -4,6 +4,7 @@ import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { translator } from '../../shell/i18n/translator'
 import { catalogueIndex } from '../catalogue/catalogue'
 import { withPrice } from '../codes/scan-codes'
+import { isUnsent } from '../courses'
 import { tell } from '../message'
 import { writePriceList } from '../order'
 import { isAvoirLine } from '../sale'
@@ -87,10 +88,15 @@ export function repriceFromCatalog<
   return { items, missing }
 }
 
-/** Takes a new catalogue into the cart and says how many prices that changed. */
+/**
+ * Takes a new catalogue into the cart and says how many prices that changed. What was ordered stays what it was ordered as:
+ * only what is being rung up follows.
+ */
 export function applyCatalogToCart(next: readonly Product[]) {
   const { items, priceList, patchItems } = useCartStore.getState()
-  const patches = repriceCartLines(items, screen.getState().products, next, priceList)
+  const { products, prepaidLines } = screen.getState()
+  if (prepaidLines.length) return
+  const patches = repriceCartLines(items.filter(isUnsent), products, next, priceList)
   if (!patches.length) return
   patchItems(patches)
   saveSoon()

@@ -2,6 +2,7 @@ import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
 import { handRests } from '../../ui/resting-hand'
+import { askedSince } from '../cart/bill'
 import { applyCatalogToCart } from '../cart/repricing'
 import { tell } from '../message'
 import { usePosScreenStore } from '../screen'
@@ -19,17 +20,37 @@ api.onCloudSyncApplied(() => {
 
 const currentRevision = async () => (await api.getSetting('cloud.master_rev').catch(() => null)) ?? ''
 
+/** Whether this visit has read the catalogue. That of the visit before says nothing of what an order was rung up at. */
+let isOfVisit = false
+
 let readings = 0
 
-/** Reads the catalogue. The cart follows its prices. What comes by itself moves no article under a hand that works. */
+const isPaying = () => askedSince() !== null || screen.getState().closingTicket
+
+/** What comes by itself moves nothing under a hand that works, and no total that a guest is paying. */
+async function newsMayCome() {
+  await handRests()
+  while (isPaying()) {
+    await new Promise<void>((changed) => {
+      const stop = screen.subscribe(() => {
+        stop()
+        changed()
+      })
+    })
+    await handRests()
+  }
+}
+
+/** Reads the catalogue. The cart follows its prices. */
 export async function reloadCatalog({ unasked = false } = {}): Promise<void> {
   const own = ++readings
   const read = await currentRevision()
   const [categories, products] = await Promise.all([api.getCategories(), api.getProducts()])
-  if (unasked && screen.getState().catalogReady) await handRests()
+  if (unasked && screen.getState().catalogReady) await newsMayCome()
   // Somebody has changed an article meanwhile, and sees it.
   if (unasked && own !== readings) return
-  applyCatalogToCart(products)
+  if (isOfVisit) applyCatalogToCart(products)
+  isOfVisit = true
   revision = read
   const { activeCategory } = screen.getState()
   const known = activeCategory === UNCATEGORIZED || categories.some(({ id }) => id === activeCategory)
@@ -49,7 +70,9 @@ export async function reloadCatalog({ unasked = false } = {}): Promise<void> {
  */
 export async function refreshCatalogue(): Promise<void> {
   const known = screen.getState().catalogReady && (await currentRevision()) === revision
-  await (known ? api.getCategories() : reloadCatalog({ unasked: true }))
+  if (!known) return reloadCatalog({ unasked: true })
+  isOfVisit = true
+  await api.getCategories()
 }
 
 /** What else there is to sell, and how much of it. */
@@ -99,13 +122,14 @@ const SYNC_MS = 20_000
 
 /** Takes over what the back office sends, until the answered function is called. */
 export function followCloud() {
+  isOfVisit = false
   let timer: ReturnType<typeof setTimeout> | undefined
   const idle = () => screen.setState({ catalogSyncing: false })
   const ends = [
     api.onCloudSyncApplied(() => {
       clearTimeout(timer)
       idle()
-      Promise.all([reloadCatalog({ unasked: true }), handRests().then(reloadExtras)]).catch((error) =>
+      Promise.all([reloadCatalog({ unasked: true }), newsMayCome().then(reloadExtras)]).catch((error) =>
         console.error('[pos] catalogue:', error),
       )
     }),
@@ -118,6 +142,7 @@ export function followCloud() {
   ]
   return () => {
     clearTimeout(timer)
+    isOfVisit = false
     for (const end of ends) end()
   }
 }
