@@ -20,15 +20,19 @@ test('what the kitchen has comes off the bill with a reason, and the cashier see
   expect(faults).toEqual([])
 })
 
-test('a price that is typed replaces the old one', async () => {
+test('a price that is typed replaces the old one, and nothing that others changed meanwhile', async () => {
   const { till, page } = await openCounter({ route: '/pos', staff: MANAGER })
   await page.getByText('2 items').waitFor()
   const hand = await handOn(page)
   await hand.tap(page.getByRole('button', { name: 'Soup' }).first(), { holdMs: 900 })
   const dialog = page.getByRole('dialog')
   for (const digits of ['6', '00']) await dialog.getByRole('button', { name: digits, exact: true }).tap()
+  const [soup] = await till.call('db:products:list')
+  await till.call('db:products:update', soup!.id, { vat_rate: 22 })
   await dialog.getByRole('button', { name: 'Save' }).tap()
-  await expect.poll(async () => (await till.call('db:products:list')).map(({ price }) => price)).toEqual([6])
+  const stored = async () =>
+    (await till.call('db:products:list')).map(({ price, vat_rate }) => [price, vat_rate])
+  await expect.poll(stored).toEqual([[6, 22]])
 })
 
 test('a reload goes on with the same order, also with what it catches before it is written', async () => {

@@ -1,6 +1,7 @@
 import type { ListedTable } from '@zoltpos/pos-services/tables/tables'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { saveChanges } from '../state/form-changes'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
 import { Dialog } from '../ui/dialog'
@@ -26,10 +27,15 @@ export function TableDialog({ table }: { table: ListedTable | null }) {
   async function save() {
     if (!trimmed || seats < 1 || saving) return
     setSaving(true)
-    const form = { name: trimmed, seats, shape, ...TABLE_SIZES[size][shape] }
+    const classSize = TABLE_SIZES[size][shape]
+    const form = { name: trimmed, seats, shape, ...classSize }
     try {
       if (!table) return await createTable(form)
-      if (!(await changeTable(table.id, form))) return
+      // One that was drawn in another size keeps it until somebody chooses one.
+      const keepsSize = table.shape === shape && sizeClassOf(sizeOf(table)) === size
+      const opened = keepsSize ? { ...table, ...classSize } : table
+      const saved = await saveChanges(form, opened, (changes) => changeTable(table.id, changes))
+      if (saved === false) return
       closeDialog()
       await loadFloor()
     } catch (error) {

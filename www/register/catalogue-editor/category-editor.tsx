@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { contrastTextColor } from '../../format/colour'
 import { CategoryIconPicker } from '../../icons/category-icon-picker'
 import { api } from '../../shell/api'
+import { saveChanges } from '../../state/form-changes'
 import { Field, TextField } from '../../ui/field'
 import { TouchSelect } from '../../ui/touch-select'
 import { reloadCatalog } from '../catalogue/catalogue-loading'
@@ -49,7 +50,8 @@ export default function CategoryEditor({ category, onClose }: CategoryEditorProp
     if (!name.trim()) return form.refuse('pos.catalog_edit.err_name_required')
     const data = { name: name.trim(), color, icon: icon.trim() || null, printer_target: printer }
     return form.run(async () => {
-      await (known ? api.updateCategory(known.id, data) : api.createCategory(data))
+      if (known) await saveChanges(data, known, (changes) => api.updateCategory(known.id, changes))
+      else await api.createCategory(data)
       onSaved()
     }, 'err_save_failed')
   }

@@ -7,6 +7,7 @@ import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../../format/money'
 import { CategoryIcon } from '../../icons/category-icon'
 import { api } from '../../shell/api'
+import { saveChanges } from '../../state/form-changes'
 import { Button } from '../../ui/button'
 import { Field, TextField } from '../../ui/field'
 import { NumpadKey } from '../../ui/numpad'
@@ -67,8 +68,10 @@ export default function ProductEditor({ product, onClose }: ProductEditorProps) 
       barcode: barcode.trim() || null,
     }
     return form.run(async () => {
-      if (known) await api.updateProduct(known.id, { ...data, active: Number(active) })
-      else {
+      if (known) {
+        const form = { ...data, active: Number(active) }
+        await saveChanges(form, known, (changes) => api.updateProduct(known.id, changes))
+      } else {
         const { id } = await api.createProduct(data)
         // A new article is made active, whatever it was created with.
         if (!active) await api.updateProduct(id, { active: 0 })

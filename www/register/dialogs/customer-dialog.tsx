@@ -3,6 +3,7 @@ import { ArrowLeft, NotebookPen, Pencil, Trash2, UserMinus, UserPlus } from 'luc
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '../../shell/api'
+import { saveChanges } from '../../state/form-changes'
 import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
 import { TextField } from '../../ui/field'
@@ -93,7 +94,8 @@ export default function CustomerDialog({ onClose }: DialogLife) {
       return pick(await api.getCustomer(id))
     }
     if (!editing) return
-    await api.updateCustomer(editing.id, customerOf(form))
+    const opened = customerOf(formOf(editing, i18n.resolvedLanguage))
+    await saveChanges(customerOf(form), opened, (changes) => api.updateCustomer(editing.id, changes))
     await done(editing, editing.id === current?.id ? await api.getCustomer(editing.id) : null)
   }
   /** Two quick taps are one customer. */
