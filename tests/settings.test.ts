@@ -43,6 +43,25 @@ test('a till that still has something to send is not emptied, and says what wait
   await dialog.getByText(/^Reset refused: the till is offline/).waitFor()
 })
 
+test('a till that was emptied begins anew, and its page remembers nothing', async () => {
+  const { dialog, open } = await openSettings({
+    staff: { name: 'Ada', role: 'manager' },
+    answers: {
+      'db:reset-local': () => {
+        screen.settings.onboarding_completed = '0'
+        return { ok: true, backupPath: null, cleared: 80 }
+      },
+    },
+  })
+  const { page } = screen
+  await page.evaluate(() => Object.assign(window, { former: 'shop' }))
+  await open('Reset')
+  await dialog.getByRole('textbox').fill('reset')
+  await dialog.getByRole('button', { name: 'Reset and log out' }).click()
+  await page.getByText('Step 1').waitFor()
+  expect(await page.evaluate(() => 'former' in window)).toBe(false)
+})
+
 test('what the back office refuses for good can be let go of', async () => {
   const left = { activity: 3 }
   const { dialog, open } = await openSettings({

@@ -79,7 +79,7 @@ export default function PosSettingsModal({ onClose, initialTab }: PosSettingsPro
               </span>
             </button>
           )}
-          <tab.Screen onClose={onClose} />
+          <tab.Screen />
         </div>
       </div>
     </Dialog>

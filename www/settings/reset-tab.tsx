@@ -1,10 +1,8 @@
 import { CircleCheck, Lock, TriangleAlert } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { useNavigate } from 'react-router'
 import { api } from '../shell/api'
 import { useAuthStore } from '../state/auth'
-import { useConfigStore } from '../state/config'
 import { Button } from '../ui/button'
 import { Field, TextField } from '../ui/field'
 import { Notice } from '../ui/notice'
@@ -20,9 +18,8 @@ const REFUSALS = {
 } as const
 
 /** Takes the till out of its shop and empties it, once the back office has everything. */
-export function ResetTab({ onClose }: { onClose: () => void }) {
+export function ResetTab() {
   const { t } = useTranslation()
-  const navigate = useNavigate()
   const isAdmin = useAuthStore((auth) => ['admin', 'manager'].includes(auth.currentStaff?.role ?? ''))
   const [pending, setPending] = useState<Record<string, number> | null>(null)
   const [busy, setBusy] = useState<'send' | 'reset' | null>(null)
@@ -54,13 +51,9 @@ export function ResetTab({ onClose }: { onClose: () => void }) {
       return null
     })
     if (answer?.ok) {
-      await useConfigStore
-        .getState()
-        .hydrate()
-        .catch(() => {})
       useAuthStore.getState().logout()
-      onClose()
-      return navigate('/onboarding', { replace: true })
+      // All that the page remembers is the former shop's: what lies in the cart could never be paid.
+      return location.reload()
     }
     if (answer?.pending) setPending(answer.pending)
     setRefused(answer?.reason === 'refused' ? (answer.pending ?? null) : null)

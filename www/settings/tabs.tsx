@@ -29,7 +29,7 @@ interface SettingsTab {
   /** Who sees it; without it everybody does. */
   only?: 'supervisor'
   flag?: string
-  Screen: ComponentType<{ onClose: () => void }>
+  Screen: ComponentType
 }
 
 /** A new tab is an entry here. */
@@ -51,7 +51,7 @@ export const TABS = [
     title: (t) => t('printer.tab'),
     icon: Printer,
     only: 'supervisor',
-    Screen: () => <PrinterSettingsSection />,
+    Screen: PrinterSettingsSection,
   },
   {
     key: 'viva',
