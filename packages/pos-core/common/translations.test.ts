@@ -18,11 +18,13 @@ test('what a line adds to the name of its product stays', () => {
   const lines = [
     { product_id: 'p', product_name: 'Zuppa (XL)' },
     { product_id: 'p', product_name: 'Renamed' },
+    { product_id: 'p', product_name: 'Zuppa2' },
     { product_id: null, product_name: 'Zuppa' },
   ]
   expect(translateLineNames(lines, products, 'en').map((line) => line.product_name)).toEqual([
     'Soup $& Co (XL)',
     'Renamed',
+    'Zuppa2',
     'Zuppa',
   ])
 })

@@ -25,14 +25,20 @@ interface Named {
   name_translations?: string | null
 }
 
+const isInWord = (letter: string | undefined) => /[\p{L}\p{N}]/u.test(letter ?? '')
+
 /** A line's name in another language; what it adds to the name of what is sold (a size, a weight) stays. */
-export const translatedLineName = (
+export function translatedLineName(
   line: string,
   { name, name_translations }: Named,
   language: string | null | undefined,
-): string =>
-  // A function, because "$" in a name would otherwise be read as a pattern.
-  line.replace(name, () => translatedName(name, name_translations, language))
+): string {
+  const at = line.indexOf(name)
+  const end = at + name.length
+  // An article that is called "Pizz" by now wasn't sold as "Pizza".
+  if (at < 0 || isInWord(line[at - 1]) || isInWord(line[end])) return line
+  return line.slice(0, at) + translatedName(name, name_translations, language) + line.slice(end)
+}
 
 export interface NamedLine {
   product_id?: string | null
