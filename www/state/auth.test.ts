@@ -5,6 +5,7 @@ import { useAppStore } from './appearance'
 import { useAuthStore } from './auth'
 import { pushCashierPrefs } from './cashier-prefs'
 import { useConfigStore } from './config'
+import { holdIdle } from './idle-holds'
 
 const { translator } = await import('../shell/i18n/translator')
 const anna = { id: 'a', name: 'Anna', role: 'waiter', color: '#F97316', is_supervisor: 0 }
@@ -51,7 +52,11 @@ test('somebody the back office deactivated is logged out; a new right counts at 
   await auth().refreshCurrentStaff()
   expect(auth().isAuthenticated).toBe(true)
   shell.answers['db:staff:list'] = () => [{ ...anna, active: 0 }]
+  const charged = holdIdle('card')
   await auth().refreshCurrentStaff()
+  expect(auth().isAuthenticated).toBe(true)
+  charged()
+  await vi.advanceTimersByTimeAsync(30_000)
   expect(auth().isAuthenticated).toBe(false)
 })
 

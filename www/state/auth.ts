@@ -4,10 +4,13 @@ import { createJSONStorage, persist } from 'zustand/middleware'
 import { api } from '../shell/api'
 import { pushIdleToCustomerDisplay } from '../shell/customer-display'
 import { loadModule } from '../shell/load-module'
+import { isTakingMoney } from './idle-holds'
 
 export const CASHIER_CODE_LENGTH = 3
 /** The setting with the till's own language, for whoever has not logged in yet. */
 export const DEVICE_LANG_KEY = 'device.lang'
+
+const AFTER_PAYMENT_MS = 30_000
 
 /** A staff member as the check of the PIN answered it; the staff list may add more. */
 export interface Staff {
@@ -54,7 +57,12 @@ export const useAuthStore = create<Auth>()(
         const { currentStaff, logout } = get()
         const row = staff?.find((member) => member.id === id)
         if (!row || currentStaff?.id !== id) return
-        if (!Number(row.active)) return logout()
+        if (!Number(row.active)) {
+          // Nobody else would write down what a card has just paid.
+          if (isTakingMoney()) setTimeout(() => void get().refreshCurrentStaff(), AFTER_PAYMENT_MS)
+          else logout()
+          return
+        }
         if (row.is_supervisor !== currentStaff.is_supervisor || row.role !== currentStaff.role)
           set({ currentStaff: { ...currentStaff, ...row } })
       },

@@ -17,6 +17,12 @@ export const anyIdleHold = () => useIdleHoldStore.getState().holds.size > 0
 export const hasPaymentTerminalHold = (holds: ReadonlyMap<string, number>) =>
   [...holds.keys()].some((key) => key.startsWith('payterm#'))
 
+const MONEY = /^(payterm|card|receipt)#/
+
+/** A guest's money is on its way, and stands on no bill yet. */
+export const isTakingMoney = () =>
+  [...useIdleHoldStore.getState().holds.keys()].some((key) => MONEY.test(key))
+
 function change(step: (holds: Map<string, number>) => unknown) {
   const holds = new Map(useIdleHoldStore.getState().holds)
   step(holds)
