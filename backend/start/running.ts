@@ -24,7 +24,7 @@ export interface Boot {
   env: NodeJS.ProcessEnv
   mainWindow: MainWindow
   clockGuard: ClockGuard
-  /** The script that reads what this machine is made of, in a thread of its own. */
+  /** The script that reads what this machine is made of, in a process of its own. */
   factsReader?: URL
   /** Address of the interface, with what its page needs to call back. */
   pageUrl(route?: string): string
