@@ -261,6 +261,17 @@ test('two guests pay their halves at two tills at the same moment, and owe nothi
   for (const { orders } of [here, there]) expect(orders['db:orders:get'](id).status).toBe('closed')
 })
 
+test('a guest whose receipt was voided pays again, at whichever till', async () => {
+  const [here, there] = [openCounter(), openCounter()]
+  const { id } = here.orders['db:orders:create']({ table_id: 't4' })
+  await here.add({ order_id: id, product_name: 'Pizza', unit_price: 13, vat_rate: 12 })
+  const half = written(await here.pay(id, 6.5, { split_people: 2, split_paid_slices: 1 }))
+  await adopt(there, { ...announced(here), table_id: 't4' })
+  await here.receipts['db:receipts:void'](half.id)
+  await adopt(there, { ...announced(here), table_id: 't4' })
+  expect(there.orders['db:orders:get'](id)).toMatchObject({ paid_amount: 0, split_paid_slices: 0 })
+})
+
 test('a table that has paid for all it ate goes on with its meal at whichever till', async () => {
   const [here, there] = [openCounter(), openCounter()]
   const { id } = here.orders['db:orders:create']({ table_id: 't4' })

@@ -3,9 +3,11 @@ import { fdmReceiptIsSigned, rtIsEnabled, trainingRefusal } from '@zoltpos/fisca
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import type { RefundedLine } from '@zoltpos/pos-services/orders/bill/stock'
+import { bcastTable } from '@zoltpos/pos-services/orders/peers/announce'
 import { type ReceiptRow, receiptById } from '@zoltpos/receipt/receipt-row'
 import type { Till } from '@zoltpos/till/till'
 import { refundsInProgress } from './refund'
@@ -65,6 +67,9 @@ function cancel(till: Till, receipt: ReceiptRow, reason: string | null, staffId:
   })
   propagateVoid(till, receiptId, reason)
   till.cloud.flush('loyalty')
+  const order = orderById(db, receipt.order_id)
+  // Its guest pays again, perhaps at another till.
+  if (order && !hasEnded(order.status)) bcastTable(till, order.table_id)
   return { ok: true }
 }
 
