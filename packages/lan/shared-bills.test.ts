@@ -16,6 +16,7 @@ import { setCoupon } from '@zoltpos/pos-services/orders/coupon'
 import { addOrderItem, removeOrderItem, updateOrderItem } from '@zoltpos/pos-services/orders/lines'
 import { leftOfOrder } from '@zoltpos/pos-services/orders/money/due'
 import { addPayment, moneyTaken } from '@zoltpos/pos-services/orders/money/money-taken'
+import { splitState } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import { couponOn } from '@zoltpos/pos-services/orders/money/points-and-coupons'
 import { paidThere } from '@zoltpos/pos-services/orders/peers/paid-there'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'
@@ -369,6 +370,20 @@ test('an old word of a payment ends no bill that was taken up again since', asyn
     { status: 'in-progress', total: 36 },
   ])
   await Promise.all([bar, terrace].map(({ lan }) => lan.stopServer()))
+})
+
+test('a bill that is taken up again is still shared with who has paid at the other till', async () => {
+  const clock = handClock()
+  const office = demoShop()
+  const both = [await open(clock, office, 'Bar'), await open(clock, office, 'Terrace')] as const
+  const [bar, terrace] = both
+  meet([...both])
+  await share(3)(bar)
+  await share(3)(terrace)
+  await share(3)(terrace)
+  expect(await reopen(terrace)).toMatchObject({ ok: true })
+  expect(splitState(terrace.till.db, BILL)).toMatchObject({ split_people: 3, split_paid_slices: 1 })
+  await Promise.all(both.map(({ lan }) => lan.stopServer()))
 })
 
 test('a customer whose bill two tills have cashed was there once', async () => {

@@ -223,7 +223,8 @@ const putBackIntoService = (till: Till, orderId: string) =>
     // What another till took for it is still paid there.
     sumPaidElsewhere(tx, orderId)
     tx.prepare(
-      `UPDATE orders SET status = 'in-progress', closed_at = NULL, split_people = NULL,
+      `UPDATE orders SET status = 'in-progress', closed_at = NULL,
+         split_people = (SELECT MAX(split_people) FROM peer_receipts WHERE order_id = orders.id AND voided = 0),
          inventory_applied = 0, inventory_applied_lines = NULL, updated_at = ?, version = version + 1
        WHERE id = ?`,
     ).run(isoStamp(till.clock.now()), orderId)
