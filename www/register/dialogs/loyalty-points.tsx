@@ -9,6 +9,7 @@ import { TextField } from '../../ui/field'
 import { Notice } from '../../ui/notice'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
+import { CloudCheckOverlay } from '../closing/cloud-check-overlay'
 import { tell } from '../message'
 import { readOrder } from '../order'
 import { staff } from '../sale'
@@ -94,6 +95,7 @@ export default function LoyaltyPoints({ onClose }: DialogLife) {
         </>
       }
     >
+      <CloudCheckOverlay show={busy} />
       <TextField
         inputMode="numeric"
         aria-label={t('pos.loyalty_points_label')}
