@@ -11,7 +11,7 @@ import type { DialogLife } from '../dialogs/dialogs'
 import { tell } from '../message'
 import { GROUPS } from './functions'
 import { useRegisterNow } from './now'
-import { tellOutcome, useSpecialStore } from './outcome'
+import { useSpecialStore } from './outcome'
 import { runFunction, search, type Tile, tilesOf } from './run'
 
 /** Everything that the till does now and then. */
@@ -31,10 +31,12 @@ export default function SpecialFunctions({ onClose }: DialogLife) {
       if (told) tell(told.ok ? 'ok' : 'err', told.text, 4000)
       return
     }
-    useSpecialStore.setState({ outcome: null, busy: id })
+    useSpecialStore.setState({ busy: id })
     const told = await runFunction(of)
-    if (told) tellOutcome(told)
-    if (useSpecialStore.getState().busy === id) useSpecialStore.setState({ busy: null })
+    useSpecialStore.setState((now) => ({
+      outcome: told ?? (now.outcome === outcome ? null : now.outcome),
+      busy: now.busy === id ? null : now.busy,
+    }))
   }
 
   return (
@@ -52,8 +54,14 @@ export default function SpecialFunctions({ onClose }: DialogLife) {
       closeLabel={t('common.close')}
       onClose={onClose}
       className="h-full max-h-[52rem]"
-      // Above the functions it would move them under a finger that taps twice.
-      footer={outcome && <OutcomeLine outcome={outcome} />}
+      // Above the functions, or gone until the next one has ended, it would move them under a finger that taps twice.
+      footer={
+        outcome && (
+          <div className={busy ? 'opacity-40' : ''}>
+            <OutcomeLine outcome={outcome} />
+          </div>
+        )
+      }
     >
       <div className="dialog-top pb-3">
         <div className="relative">
