@@ -154,7 +154,7 @@ function Row({ reservation }: { reservation: Reservation }) {
   return (
     <div className="panel flex flex-wrap items-center gap-x-4 gap-y-3 rounded-2xl border px-4 py-3 shadow-sm">
       <span className="text-2xl font-semibold tabular-nums">{slotTime.slice(0, 5)}</span>
-      <div className="min-w-0 flex-[1_1_13rem]">
+      <div className="min-w-0 flex-[1_1_8rem]">
         <p className="truncate font-semibold">{guest?.fullName || '—'}</p>
         <p className="flex flex-wrap gap-x-3 text-sm text-muted-foreground tabular-nums">
           <span className="flex items-center gap-1">
