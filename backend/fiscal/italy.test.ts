@@ -548,3 +548,21 @@ test('the first sale after a day off is no reason to close that day', async () =
   await till.clock.advance(24 * 3_600_000)
   expect(due()).toBe('2027-01-04')
 })
+
+test('a bill that a credit note covers ends with a document, though a dish came off after one guest had paid', async () => {
+  const { counter, papers, pay, row } = await openBar()
+  const note = {
+    product_id: null,
+    product_name: 'Credit note',
+    credit_note: '777777',
+    unit_price: -9.6,
+    vat_rate: 0,
+  }
+  counter.order('o1', [{ qty: 2, vat_rate: 10 }, { unit_price: 4, vat_rate: 22 }, note])
+  const split_lines = [{ order_item_id: 'o1-1', product_name: 'Pizza', unit_price: 4.8, vat_rate: 10 }]
+  written(await pay('o1', 4.8, { split_mode: 'equal', split_people: 3, split_paid_slices: 1, split_lines }))
+  await counter.orders['db:order-items:update']('o1-1', { qty: 1 })
+  written(await pay('o1', 0, { payments: [] }))
+  expect(papers.map(({ totalCents }) => totalCents)).toEqual([480, 0])
+  expect(row('SELECT status FROM orders')).toEqual({ status: 'closed' })
+})

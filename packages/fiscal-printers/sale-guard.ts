@@ -23,7 +23,9 @@ export function checkSaleConsistency(sums: SaleSums): SaleCheck {
   const { lineSumCents, chargedCents, explainedCents } = sums
   const tolerance = Math.max(1, Math.round(sums.roundingStepCents))
   const gapCents = lineSumCents - chargedCents
-  if (gapCents < -tolerance) return { ok: false, reason: 'charged_above_lines', gapCents, explainedCents }
+  // A credit note may cover a little more than what is left of a shared bill: nothing was charged for that.
+  if (chargedCents > 0 && gapCents < -tolerance)
+    return { ok: false, reason: 'charged_above_lines', gapCents, explainedCents }
   if (gapCents - explainedCents > tolerance) {
     return { ok: false, reason: 'unexplained_discount', gapCents, explainedCents }
   }
