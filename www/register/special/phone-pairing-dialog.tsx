@@ -33,7 +33,14 @@ export default function PhonePairingDialog({ onClose }: DialogLife) {
   const pending = link.phones.filter(({ status }) => status === 'pending')
   const approved = link.phones.filter(({ status }) => status === 'approved')
   return (
-    <Dialog width="lg" title={t('phone_pair.title')} closeLabel={t('common.close')} onClose={onClose}>
+    <Dialog
+      width="lg"
+      title={t('phone_pair.title')}
+      closeLabel={t('common.close')}
+      onClose={onClose}
+      // One that grew with its phones would move them.
+      className="upright:h-[min(56rem,100%)]"
+    >
       <div className="flex gap-8 upright:flex-col">
         <Code link={link} />
         <div className="min-w-0 flex-1">
@@ -144,8 +151,7 @@ const Phones = ({ title, phones, children }: PhonesProps) => (
     <h3 className="border-b pb-2 font-semibold">
       {title} ({phones.length})
     </h3>
-    {phones.length === 0 && <p className="px-3 py-3 text-muted-foreground">—</p>}
-    <Places className="divide-y divide-border">
+    <Places className="divide-y divide-border" empty={<p className="px-3 py-3 text-muted-foreground">—</p>}>
       {phones.map((phone) => (
         <ListRow
           key={phone.id}
