@@ -92,6 +92,25 @@ test.each([
   expect(removed).toEqual([{ name: large.product_name, qty: -large.qty, amount: -13.4 }])
 })
 
+test('a steak that another one replaced is listed once among what was taken off', async () => {
+  const { till, order, orders, run, channels } = await openBelgianShop()
+  run("UPDATE products SET sold_by_weight = 1, weight_unit = 'kg' WHERE id = 'bag'")
+  const steak = (qty: number) => ({
+    product_id: 'bag',
+    product_name: `Steak (${qty.toFixed(3)} kg)`,
+    qty,
+    unit_price: 31.9,
+  })
+  order('o1', [steak(0.42)], { table_id: 't4' })
+  await till.fiscal.belgian.syncOrder('o1', CASHIER.id)
+  orders['db:order-corrections:add']({ order_id: 'o1', ...steak(0.42) })
+  await orders['db:order-items:remove']('o1-1')
+  orders['db:order-items:add']({ order_id: 'o1', ...steak(0.35), vat_rate: 12 })
+  expect(channels['fdm:order-removed']('o1')).toEqual([
+    { name: 'Steak (0.420 kg)', qty: -0.42, amount: -13.4 },
+  ])
+})
+
 test('what 1.2 has signed under one name gets its names with the next event, and no event without need', async () => {
   const { till, order, run, fdm } = await openBelgianShop()
   const { syncOrder } = till.fiscal.belgian

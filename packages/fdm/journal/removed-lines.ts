@@ -42,7 +42,7 @@ export function fdmRemovedLines(till: FdmTill, orderId: string | null | undefine
     const known = Math.min(qty, covered.get(name) ?? 0)
     covered.set(name, (covered.get(name) ?? 0) - known)
     const rest = numberOf(qty) - known
-    removed.add(name, -rest, round2(-rest * unit_price))
+    removed.add(name, -rest, -round2(rest * unit_price))
   }
   return removed.lines()
 }

@@ -3,6 +3,7 @@ import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
+import { WEIGHT } from '@zoltpos/pos-core/weight'
 import type { Till } from '@zoltpos/till/till'
 import type { Correction } from './answers'
 import { otherMode } from './mode'
@@ -102,7 +103,8 @@ export class RemovedAccumulator {
 
   add(name: string, qty: number, amount: number) {
     if (!(qty < 0)) return
-    const key = `${name}\u0001${Math.round((amount / qty) * 100)}`
+    // A weighed piece is named with its weight. Rounded, parts of it cost something else by the kilo.
+    const key = WEIGHT.test(name) ? name : `${name}\u0001${Math.round((amount / qty) * 100)}`
     const before = this.groups.get(key) ?? { name, qty: 0, amount: 0 }
     this.groups.set(key, { name, qty: round3(before.qty + qty), amount: r2(before.amount + amount) })
   }
