@@ -141,6 +141,28 @@ test('the guest who pays the rest has returned as many bottles as stand on the b
   expect(linesOf(fdm).at(-1)).toEqual(['1 PIECE Steak 30', '-4 PIECE Bottles -2'])
 })
 
+test('guests see on their bill what they get for bottles beyond the goods, also after others have paid', async () => {
+  const { till, order, orders, pay, signed, fdm } = await openBelgianShop()
+  const bottles = { product_name: 'Bottles', bottles: 'returned', qty: 80, unit_price: -0.5, vat_rate: 0 }
+  const askForBill = async (id: string) => {
+    orders['db:order-items:add']({ order_id: id, ...bottles })
+    await till.fiscal.belgian.signPreBill(id, CASHIER.id)
+    return linesOf(fdm).at(-1)
+  }
+  expect(await askForBill(order('o1', [{}], { table_id: 't4' }))).toEqual([
+    '1 PIECE Pizza 10',
+    '-80 PIECE Bottles -40',
+  ])
+  order('o2', [{}, { product_name: 'Steak', unit_price: 30 }], { table_id: 't5' })
+  const pizza = { order_item_id: 'o2-1', product_name: 'Pizza', qty: 1, unit_price: 10, vat_rate: 12 }
+  written(await pay('o2', 10, { ...by, split_mode: 'items', split_lines: [pizza] }))
+  expect(await askForBill('o2')).toEqual(['1 PIECE Steak 30', '-80 PIECE Bottles -40'])
+
+  expect(await orders['db:orders:give-back']('o2')).toMatchObject({ cash: 10 })
+  written(await pay('o2', 0, { ...by, payments: [] }))
+  expect(signed().at(-1)).toMatch('SALE 0')
+})
+
 test('an order whose answer was lost is not signed again with the next dish', async () => {
   const { till, fdm, order, run, signed } = await openBelgianShop()
   const { syncOrder } = till.fiscal.belgian

@@ -126,7 +126,10 @@ export const lineContext = ({ db, orderId, language }: SaleContext): LineContext
   takeaway: orderIsTakeaway(db, orderId),
 })
 
-/** The whole order with every reduction on the line that it lowers, so that the lines add up to the bill's total. */
+/**
+ * The whole order with every reduction on the line that it lowers, so that the lines add up to the bill's total: less than
+ * nothing, as long as the guest has to get money for bottles.
+ */
 export function wholeOrderLines(sale: SaleContext, bill = billOf(sale.db, sale.orderId, sale.now)) {
   const { db, orderId, language } = sale
   const context = lineContext(sale)
@@ -152,7 +155,8 @@ export function wholeOrderLines(sale: SaleContext, bill = billOf(sale.db, sale.o
     takeDiscount(lines)
   }
   addEventChange(lines, { id: 'coupon', name: changeLabel('coupon', language) }, toCents(bill.prepaid))
-  return { lines: toTheCent(lines, toCents(bill.total)), due: bill.total, items: bill.lines }
+  const due = bill.total - leftOfBill(db, bill).owed
+  return { lines: toTheCent(lines, toCents(due)), due, items: bill.lines }
 }
 
 /**
@@ -163,20 +167,21 @@ export function restOfOrder(sale: SaleContext, bill: OrderBill) {
   if (!Object.keys(bill.settled.qty).length) return null
   const { db } = sale
   const open = openLines(bill.lines, bill.settled)
+  const { due, owed } = leftOfBill(db, bill)
   return {
     lines: pricedLines(db, bill.lines, lineContext(sale)),
     items: bill.lines,
     open: bill.lines.map(({ id, qty }) => (open.find((line) => line.id === id)?.qty ?? 0) / (qty || 1)),
-    due: leftOfBill(db, bill).due,
-    splitLines: (due: number) => (due > 0 ? splitByAmount(open, due, due) : splitOfNothing(bill)),
+    due: due - owed,
+    splitLines: (due: number) => (due > 0 ? splitByAmount(open, due, due) : splitOfNothing(bill, due)),
   }
 }
 
 /** The goods at what a credit pays for them, and the credit. */
-function splitOfNothing({ lines, settled }: OrderBill) {
+function splitOfNothing({ lines, settled }: OrderBill, due: number) {
   const open = openPartOf(lines, settled).filter(({ qty }) => qty > 0)
   const cents = open.map((line) => toCents(lineNet(line)))
-  const paid = allocateCents(effectiveWeights(cents, 0) ?? cents, 0)
+  const paid = allocateCents(effectiveWeights(cents, toCents(due)) ?? cents, toCents(due))
   return open.map((line, at) => ({ ...line, order_item_id: line.id, qty: 1, unit_price: paid[at]! / 100 }))
 }
 
