@@ -179,6 +179,20 @@ test('the float for the next morning waits for its day, however many nights that
   expect(await closeBy(at(24, 8) - 1000)).toMatchObject({ totals: { opening: 100, expected_drawer: 125 } })
 })
 
+test('takings that go out after the Z are not missing beside the float that is counted at once', () => {
+  const drawer = () => zTotals(db, zSnapshot(db, { day: today, hour: 0 }, at(12)), today).expected_drawer
+  move('coins', 'in', 20, at(1))
+  move('float', 'opening', 100, at(3))
+  expect(drawer()).toBe(120)
+  move('takings', 'out', 300, at(2))
+  expect(drawer()).toBe(100)
+  move('tip', 'out', 5, at(4))
+  expect(drawer()).toBe(95)
+  // They came from this drawer.
+  sell('a', at(1), { total: 300, amount_cash: 300 })
+  expect(drawer()).toBe(115)
+})
+
 test('a float that is counted in takes the place of what days without a sale had left, and of nothing else', async () => {
   const drawer = (now: number) => zTotals(db, zSnapshot(db, { day: today, hour: 0 }, now), today)
   // An evening's takings, which its Z had counted.

@@ -91,13 +91,14 @@ export function zSnapshot(db: Db, period: ClosedPeriod, now: Instant, allSales =
     .all(...salesSince, since)
   const movements = db
     .prepare<Movement>(
-      `SELECT id, type, training, datetime(created_at) AS at FROM cash_movements
+      `SELECT id, type, amount, training, datetime(created_at) AS at FROM cash_movements
        WHERE closed_z_at IS NULL AND datetime(created_at) NOT BETWEEN ? AND ? AND datetime(created_at) >= ?
        ORDER BY at, id`,
     )
     .all(end, utcStamp(now), since)
   const counted = receipts.filter(({ training }) => !training)
-  const recounted = recountedOf(movements, counted[0]?.at, period.hour)
+  const isNight = period.source === 'auto' && counted.length === 0
+  const recounted = recountedOf(movements, counted[0]?.at, period.hour, isNight)
   const inDrawer = movements.filter((movement) => !recounted.includes(movement))
   const receiptIds = receipts.map(({ id }) => id)
   const changes = openLateChanges(db, ...salesSince, since)
@@ -113,13 +114,14 @@ export function zSnapshot(db: Db, period: ClosedPeriod, now: Instant, allSales =
     lastAt: wallTime(counted.at(-1)?.at),
   }
   const float = inDrawer.findIndex(isFloat)
-  if (period.source !== 'auto' || float < 0 || snapshot.countedIds.length > 0) return snapshot
+  if (!isNight || float < 0) return snapshot
   return { ...snapshot, cashIds: snapshot.cashIds.slice(0, float) }
 }
 
 interface Movement {
   id: string
   type: string
+  amount: number
   training: number
   at: string
 }
@@ -134,6 +136,7 @@ function recountedOf(
   movements: readonly Movement[],
   firstSaleAt: string | undefined,
   hour: number,
+  isNight: boolean,
 ): Movement[] {
   const dayOf = ({ at }: Movement) => localDayBounds(businessDay(readStamp(at)!, hour), hour).from
   const last = movements.findLast(
@@ -141,8 +144,20 @@ function recountedOf(
   )
   if (!last) return []
   const from = dayOf(last)
-  return movements.filter(({ at }) => at < from)
+  const earlier = movements.filter(({ at }) => at < from)
+  const sinceThen = movements.slice(earlier.length)
+  const float = sinceThen.findIndex(isFloat)
+  const isSold = firstSaleAt !== undefined && firstSaleAt < sinceThen[float]!.at
+  const before = isNight || isSold ? [] : sinceThen.slice(0, float)
+  // More than came in: those are the takings of an evening, taken out after its Z.
+  return sumOf(before) < 0 ? [...earlier, ...before] : earlier
 }
+
+const sumOf = (movements: readonly Movement[]) =>
+  movements.reduce(
+    (sum, { type, amount, training }) => (training ? sum : sum + (type === 'out' ? -amount : amount)),
+    0,
+  )
 
 export const isEmpty = (snapshot: ZSnapshot) => !hasSales(snapshot) && snapshot.cashIds.length === 0
 
