@@ -1,6 +1,7 @@
 import '../../shell/testing'
 import { expect, test, vi } from 'vitest'
 import { shell } from '../../shell/testing'
+import { reloadCatalog } from '../catalogue/catalogue-loading'
 import { closeDialog, openDialog } from '../dialogs/open'
 import { readOrder } from '../order'
 import { openRegister } from '../testing'
@@ -23,24 +24,29 @@ test('new prices from home are for what is being rung up: not for what was order
   await persistAllNewItems()
   await shop.orders['db:orders:fire-all'](order)
   await readOrder()
+  shop.run("UPDATE products SET price = 9 WHERE id = 'pizza'")
+  await reloadCatalog({ corrected: 'pizza' })
+  expect(cart()).toBe('1 Pizza 9')
   await addProduct(shop.product('beer'))
   await priceAtHome(11)
-  await vi.waitFor(() => expect(cart()).toBe('1 Pizza 10,1 Beer 11'))
+  await vi.waitFor(() => expect(cart()).toBe('1 Pizza 9,1 Beer 11'))
 
   openDialog('payment')
   await priceAtHome(12)
   await new Promise((next) => setTimeout(next, 50))
-  expect(cart()).toBe('1 Pizza 10,1 Beer 11')
+  expect(cart()).toBe('1 Pizza 9,1 Beer 11')
   closeDialog('payment')
-  await vi.waitFor(() => expect(cart()).toBe('1 Pizza 10,1 Beer 12'))
+  await vi.waitFor(() => expect(cart()).toBe('1 Pizza 9,1 Beer 12'))
 
   leave()
   await persistAllNewItems()
   shop.run('UPDATE products SET price = 13')
   shell.emit('cloud:sync-applied')
+  await vi.waitFor(() => expect(shop.product('beer').price).toBe(13))
   prepareVisit()
   const end = shop.enter()
-  await vi.waitFor(() => expect(shop.product('beer').price).toBe(13))
-  expect(cart()).toBe('1 Pizza 10,1 Beer 12')
+  await addProduct(shop.product('beer'))
+  await readOrder()
+  expect(cart()).toBe('1 Pizza 9,1 Beer 12,1 Beer 13')
   end()
 })

@@ -90,13 +90,14 @@ export function repriceFromCatalog<
 
 /**
  * Takes a new catalogue into the cart and says how many prices that changed. What was ordered stays what it was ordered as:
- * only what is being rung up follows.
+ * only what is being rung up follows, and an article that is `corrected` before the guest's eyes.
  */
-export function applyCatalogToCart(next: readonly Product[]) {
+export function applyCatalogToCart(next: readonly Product[], corrected?: string) {
   const { items, priceList, patchItems } = useCartStore.getState()
   const { products, prepaidLines } = screen.getState()
   if (prepaidLines.length) return
-  const patches = repriceCartLines(items.filter(isUnsent), products, next, priceList)
+  const following = items.filter((line) => isUnsent(line) || (corrected && line.product_id === corrected))
+  const patches = repriceCartLines(following, products, next, priceList)
   if (!patches.length) return
   patchItems(patches)
   saveSoon()

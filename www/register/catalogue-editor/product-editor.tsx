@@ -36,7 +36,7 @@ export default function ProductEditor({ product, onClose }: ProductEditorProps) 
   const form = useFormAction()
   const onSaved = () => {
     onClose()
-    void report(reloadCatalog())
+    void report(reloadCatalog({ corrected: known?.id }))
   }
   const [name, setName] = useState(known?.name ?? '')
   const [categoryId, setCategoryId] = useState(() => {

@@ -13,15 +13,20 @@ const screen = usePosScreenStore
 /** The back office's name for the catalogue that is on screen; null once somebody knows that it changed. */
 let revision: string | null = null
 
-// Also between two visits: the next one has to know that what it shows is old.
-api.onCloudSyncApplied(() => {
-  revision = null
-})
-
-const currentRevision = async () => (await api.getSetting('cloud.master_rev').catch(() => null)) ?? ''
+let isVisited = false
 
 /** Whether this visit has read the catalogue. That of the visit before says nothing of what an order was rung up at. */
 let isOfVisit = false
+
+// Between two visits, too: whoever rings something up as soon as the page opens would do so at a price that has ended.
+api.onCloudSyncApplied(() => {
+  revision = null
+  if (isVisited || !screen.getState().catalogReady) return
+  isOfVisit = false
+  reloadCatalog().catch((error) => console.error('[pos] catalogue:', error))
+})
+
+const currentRevision = async () => (await api.getSetting('cloud.master_rev').catch(() => null)) ?? ''
 
 let readings = 0
 
@@ -41,15 +46,21 @@ async function newsMayCome() {
   }
 }
 
+interface Reading {
+  unasked?: boolean
+  /** The article that somebody has just corrected here. */
+  corrected?: string
+}
+
 /** Reads the catalogue. The cart follows its prices. */
-export async function reloadCatalog({ unasked = false } = {}): Promise<void> {
+export async function reloadCatalog({ unasked = false, corrected }: Reading = {}): Promise<void> {
   const own = ++readings
   const read = await currentRevision()
   const [categories, products] = await Promise.all([api.getCategories(), api.getProducts()])
   if (unasked && screen.getState().catalogReady) await newsMayCome()
   // Somebody has changed an article meanwhile, and sees it.
   if (unasked && own !== readings) return
-  if (isOfVisit) applyCatalogToCart(products)
+  if (isOfVisit) applyCatalogToCart(products, corrected)
   isOfVisit = true
   revision = read
   const { activeCategory } = screen.getState()
@@ -122,6 +133,7 @@ const SYNC_MS = 20_000
 
 /** Takes over what the back office sends, until the answered function is called. */
 export function followCloud() {
+  isVisited = true
   isOfVisit = false
   let timer: ReturnType<typeof setTimeout> | undefined
   const idle = () => screen.setState({ catalogSyncing: false })
@@ -142,7 +154,7 @@ export function followCloud() {
   ]
   return () => {
     clearTimeout(timer)
-    isOfVisit = false
+    isVisited = false
     for (const end of ends) end()
   }
 }
