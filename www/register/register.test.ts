@@ -5,7 +5,7 @@ import { useConfigStore } from '../state/config'
 import { useVoidReasonStore } from '../state/void-reasons'
 import { useToast } from '../ui/toast'
 import { addAvoirLine, addLine, addProduct, addProductDirect, addWeightedProduct } from './cart/adding'
-import { currentBill } from './cart/bill'
+import { currentBill, reductionsOf } from './cart/bill'
 import { useCartStore } from './cart/cart'
 import { changeQty, weighAgain } from './cart/quantities'
 import { switchPriceList } from './cart/repricing'
@@ -505,6 +505,10 @@ describe('quantities', () => {
     for (const weight of [0.35, 0.35, 0.35]) addWeightedProduct(shop.product('bag'), weight)
     const { billTotal, costOf } = currentBill()
     expect([billTotal, ...cart().items.map((each) => costOf(each).net)]).toEqual([33.49, 11.17, 11.16, 11.16])
+    const discount = { discount_type: 'percent', discount_value: 10 } as const
+    screen.setState(({ orderMeta }) => ({ orderMeta: { ...orderMeta, ...discount } }))
+    const { bill } = currentBill()
+    expect([bill.due, reductionsOf(bill)]).toEqual([30.15, [{ name: 'pos.discount_applied', amount: 3.34 }]])
   })
 
   test('an article below zero is money for what came back, on every price list', async () => {

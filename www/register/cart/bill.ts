@@ -141,10 +141,12 @@ export function useBill(): RegisterBill {
 
 /** What stands between the lines and what is left to pay, so that the one adds up to the other. */
 export function reductionsOf({
+  afterLine,
   orderDiscount,
   promo,
   prepaid,
   paid,
+  due,
 }: Bill): { name: TextKey; amount: number }[] {
   const all: { name: TextKey; amount: number }[] = [
     { name: 'pos.discount_applied', amount: orderDiscount },
@@ -152,7 +154,11 @@ export function reductionsOf({
     { name: 'pos.prepaid_applied', amount: prepaid },
     { name: 'pos.split_already_paid', amount: paid },
   ]
-  return all.filter(({ amount }) => amount > 0)
+  const [first, ...others] = all.filter(({ amount }) => amount > 0)
+  if (!first) return []
+  // The bill rounds each of its sums: the first one here takes what lies between. More is no rounding.
+  const odd = r2(afterLine - due - [first, ...others].reduce((sum, { amount }) => sum + amount, 0))
+  return [{ ...first, amount: Math.abs(odd) < 0.03 ? r2(first.amount + odd) : first.amount }, ...others]
 }
 
 /** "Happy hour −1,00 €", or null. */
