@@ -486,6 +486,15 @@ test("a kitchen sees another till's dishes and says when they are done", async (
   expect(await bump('company-1')).toMatchObject({ ok: true, verified: true })
   expect(await tickets()).toEqual([])
   expect(bar.till.db.prepare('SELECT status FROM order_items').get()).toEqual({ status: 'ready' })
+
+  // That kitchen may not reach the back office: displays hear of it from here.
+  bar.cloud.reply = () =>
+    accepted({ tickets: [{ id: 'k', local_ref: 'order-1:kitchen', status: 'preparing' }] })
+  await bar.till.clock.advance(900)
+  expect(bar.cloud.asked.at(-1)).toMatchObject({
+    path: '/api/pos/kds/k/status',
+    body: { status: 'ready' },
+  })
 })
 
 test('without the back office, a kitchen also sees what was paid at the counter before it is cooked', async () => {

@@ -1,5 +1,6 @@
-import type { Db, Tx } from '@zoltpos/local-db/store'
+import type { Db } from '@zoltpos/local-db/store'
 import type { Fields } from '@zoltpos/pos-core/fields'
+import { keepForCooks, tellCooks } from '@zoltpos/pos-services/kitchen/cooks'
 import {
   isCooking,
   linesById,
@@ -9,6 +10,7 @@ import {
 } from '@zoltpos/pos-services/kitchen/lines'
 import { orderNote } from '@zoltpos/pos-services/kitchen/ticket'
 import type { KitchenLine } from '@zoltpos/pos-services/orders/bill/answers'
+import type { Till } from '@zoltpos/till/till'
 
 interface KitchenOrder {
   id: string
@@ -94,19 +96,21 @@ function readDish(line: KitchenLine) {
  * Another till's kitchen has begun or finished these lines. `items` is what its cooks read of them, one for each; false
  * when that no longer holds.
  */
-export function bumpLines(tx: Tx, { item_ids, items, status }: Fields): boolean {
+export function bumpLines(till: Till, { item_ids, items, status }: Fields): boolean {
   const ids = (Array.isArray(item_ids) ? item_ids : []).filter((id) => typeof id === 'string' && id)
   if (ids.length === 0) return true
-  const cooking = new Map(
-    linesById(tx, ids)
-      .filter(isCooking)
-      .map((line) => [line.id, JSON.stringify(readDish(line))]),
-  )
+  const lines = linesById(till.db, ids).filter(isCooking)
+  const cooking = new Map(lines.map((line) => [line.id, JSON.stringify(readDish(line))]))
   if (Array.isArray(items) && ids.some((id, at) => cooking.get(id) !== JSON.stringify(items[at])))
     return false
-  tx.prepare('UPDATE order_items SET status = ? WHERE id IN (SELECT value FROM json_each(?))').run(
-    status === 'preparing' ? 'preparing' : 'ready',
-    JSON.stringify([...cooking.keys()]),
-  )
+  const orders = new Set(lines.map((line) => line.order_id))
+  till.db.write((tx) => {
+    for (const id of orders) keepForCooks(till, tx, id)
+    tx.prepare('UPDATE order_items SET status = ? WHERE id IN (SELECT value FROM json_each(?))').run(
+      status === 'preparing' ? 'preparing' : 'ready',
+      JSON.stringify([...cooking.keys()]),
+    )
+  })
+  for (const id of orders) tellCooks(till, id)
   return true
 }

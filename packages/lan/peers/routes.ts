@@ -77,8 +77,7 @@ export function peerRoutes(
       }
     }),
     'POST /peer/kds/bump': guarded(({ body }) => {
-      const isDone = db.write((tx) => bumpLines(tx, body))
-      return { json: isDone ? { ok: true } : { ok: false, reason: 'changed' } }
+      return { json: bumpLines(till, body) ? { ok: true } : { ok: false, reason: 'changed' } }
     }),
 
     // Whoever is about to act on an order asks here, not only for its payment.
