@@ -691,6 +691,7 @@ test('tickets on the kitchen list end with their lines', async () => {
   await shop.till.clock.advance(900)
   expect(cloud.asked.map(({ path, body }) => [path, body])).toEqual([
     ['/api/pos/kds/list', undefined],
+    ['/api/pos/kds/history?station=kitchen&hours=24&limit=200', undefined],
     ['/api/pos/kds/k/status', { status: 'ready' }],
     ['/api/pos/kds/b%2F1/status', { status: 'cancelled' }],
     ['/api/pos/kds/b2/status', { status: 'cancelled' }],

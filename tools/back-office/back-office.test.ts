@@ -6,6 +6,7 @@ import { syncOnce } from '@zoltpos/cloud-sync/pull/pull'
 import { flushOutbound } from '@zoltpos/cloud-sync/send/outbound'
 import { loadVerifiedCatalog, refreshIntegrityCatalog } from '@zoltpos/integrity/catalogue'
 import type { TicketStatus } from '@zoltpos/pos-core/kitchen-display'
+import { undelivered } from '@zoltpos/pos-services/kitchen/undelivered'
 import type { NewLine } from '@zoltpos/pos-services/orders/bill/answers'
 import { expect, test, vi } from 'vitest'
 import { orderChannels } from '../../backend/orders/channels'
@@ -194,6 +195,42 @@ test('a note on a finished dish stands on its ticket, and one more of the dish i
   await listed('ready: 1')
   await order(next)
   await listed('ready: 1', 'new: 1')
+})
+
+test('a dish that was finished on a display and at the till is made again when it is ordered again', async () => {
+  const { office, till } = await startConnected()
+  await syncOnce(till)
+  const display = connectTill(office, { token: `${office.token}-kitchen` })
+  const orders = orderChannels(till)
+  const { id: order_id } = orders['db:orders:create']({ type: 'counter' })
+  const listed = async (...wanted: string[]) => {
+    await till.clock.advance(900)
+    await vi.waitFor(() => expect(office.shop.tickets.map(({ status }) => status)).toEqual(wanted))
+    await vi.waitFor(() => expect(undelivered(till.db)).toEqual([]))
+  }
+  const order = async () => {
+    const added = await orders['db:order-items:add']({ order_id, product_name: 'Pizza', unit_price: 10 })
+    await orders['db:orders:fire-all'](order_id)
+    return added.id!
+  }
+  const first = await order()
+  await listed('new')
+  await kdsSetStatus(display, office.shop.tickets[0]!.id, 'served')
+  await orders['db:order-items:update'](first, { status: 'ready' })
+  await listed('served')
+  const second = await order()
+  await listed('served', 'new')
+  await orders['db:order-items:update'](second, { status: 'ready' })
+  await listed('served', 'ready')
+
+  await orders['db:order-items:update'](second, { status: 'preparing' })
+  await listed('served', 'preparing')
+  await kdsSetStatus(display, office.shop.tickets[1]!.id, 'ready')
+  await orders['db:order-items:update'](second, { status: 'ready' })
+  await listed('served', 'ready')
+  await order()
+  await listed('served', 'ready', 'new')
+  expect(office.shop.tickets.at(-1)).toMatchObject({ items: [{ name: 'Pizza', qty: 1 }] })
 })
 
 test('a dish that went back to the kitchen is made again when it is ordered again', async () => {

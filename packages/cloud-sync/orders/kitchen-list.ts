@@ -19,7 +19,7 @@ interface KitchenTicket {
   items: { name: string; qty: number; note?: string; station: string }[]
 }
 
-type KitchenListAnswer =
+export type KitchenListAnswer =
   { ok: true; status: number; data: Record<string, unknown> } | { ok: false; status: number; reason: string }
 
 const notActivated = { ok: false, status: 0, reason: 'not_activated' } as const

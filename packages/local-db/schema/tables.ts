@@ -44,6 +44,7 @@ export function ensureTables(tx: Tx) {
   addMissingColumns(tx, 'phone_devices', ['hardware_id TEXT'])
   addMissingColumns(tx, 'kitchen_undelivered', [
     "back TEXT NOT NULL DEFAULT '[]'",
+    "done TEXT NOT NULL DEFAULT '[]'",
     "unread TEXT NOT NULL DEFAULT '[]'",
   ])
   addMissingColumns(tx, 'kitchen_printing', ['is_change INTEGER NOT NULL DEFAULT 0', 'paper TEXT'])

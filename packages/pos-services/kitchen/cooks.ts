@@ -11,7 +11,7 @@ import type { Dish } from './difference'
 import { type Read, type SentDish, sentDishes } from './dishes'
 import { hasPaper, inWords, notePaper, print } from './print'
 import { deliver } from './push'
-import { keepReturned } from './returned'
+import { forgetFinished, keepReturned } from './returned'
 import { againOf, type Slip, slipsOf } from './slips'
 import { noteUndelivered } from './undelivered'
 import { asFarAsRead } from './unprinted'
@@ -142,14 +142,21 @@ function newsOf(till: Till, tx: Tx, orderId: string, now: Read): Slip[] {
   const kept = keptOf(tx, orderId)
   forget(tx, orderId)
   if (!kept || JSON.stringify(kept) === JSON.stringify(now)) return []
-  const isBack = ({ line, status }: SentDish) =>
-    status === 'ready' && now.dishes.some((dish) => dish.line === line && dish.status === 'preparing')
+  const wasReady = ({ line }: SentDish) =>
+    kept.dishes.some((dish) => dish.line === line && dish.status === 'ready')
+  const back = now.dishes.filter((dish) => dish.status === 'preparing' && wasReady(dish))
   noteUndelivered(till, tx, orderId, {
     lost: kept.dishes.map(({ station }) => station),
-    back: kept.dishes.filter(isBack).map(({ station }) => station),
+    back: back.map(({ station }) => station),
+    done: [
+      ...toMake(kept).filter((line) => !toMake(now).includes(line)),
+      ...(back.length ? forgetFinished(tx, orderId) : []),
+    ],
   })
   return asFarAsRead(tx, slipsOf(kept, now))
 }
+
+const toMake = ({ dishes }: Pick<Read, 'dishes'>) => dishes.flatMap(({ toMake = [] }) => toMake)
 
 /** Nobody waits for it, and it never fails its caller. */
 function tell(till: Till, orderId: string, slips: (tx: Tx, now: Read) => Slip[], state?: Read) {

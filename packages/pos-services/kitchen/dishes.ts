@@ -3,7 +3,7 @@ import { forCooks } from '@zoltpos/pos-core/for-cooks'
 import { printedNames } from '@zoltpos/receipt/line-names'
 import type { KitchenLine } from '../orders/bill/answers'
 import type { Dish } from './difference'
-import { linesOfOrder, stationFinder } from './lines'
+import { isCooking, linesOfOrder, stationFinder } from './lines'
 import { type Heading, headingOf } from './push'
 import { returnedOf } from './returned'
 import { orderNote } from './ticket'
@@ -17,6 +17,8 @@ export interface Read {
 
 export interface SentDish extends Dish, Pick<KitchenLine, 'product_id' | 'combo_id' | 'ordered_as'> {
   station: string
+  /** Of its line and its add-ons, those that still have to be made. Until 1.4: missing from what 1.2 has written. */
+  toMake?: string[]
 }
 
 export function sentDishes(db: Db, orderId: string): Read {
@@ -35,10 +37,12 @@ export function sentDishes(db: Db, orderId: string): Read {
       dishes.set(id, dish)
       const addOn = { name: notes ? `${name} (${notes})` : name, qty: qty / dish.qty }
       if (status !== 'pending') dish.addOns.push(addOn)
+      if (isCooking(line)) dish.toMake?.push(id)
       continue
     }
     const of = { line: id, status, product_id, combo_id, ordered_as, station: stationOf(line) }
-    dishes.set(id, { ...of, name, qty, note: notes, course: course ?? 1, addOns: [] })
+    const toMake = isCooking(line) ? [id] : []
+    dishes.set(id, { ...of, name, qty, note: notes, course: course ?? 1, addOns: [], toMake })
   }
   const sent = new Set([...dishes.values()].filter(({ status }) => status !== 'pending'))
   return { heading, note: orderNote(heading), dishes: [...returned, ...sent] }

@@ -1,5 +1,6 @@
 import { isPermanentRejection } from '@zoltpos/cloud-sync/line/refusals'
 import {
+  type KitchenListAnswer,
   kdsCloseByRef,
   kdsList,
   kdsListFor,
@@ -18,10 +19,11 @@ import type { Till } from '@zoltpos/till/till'
 import type { KitchenLine } from '../orders/bill/answers'
 import type { LineStatus } from '../orders/bill/order'
 import { noteDisplays } from './displays'
-import { linesOfOrder, listedDish, stationFinder } from './lines'
-import { type ReturnedDish, returnedOf } from './returned'
+import { isCooking, linesOfOrder, listedDish, stationFinder } from './lines'
+import { finishedThere, isTicketOf, openOn, servedTickets } from './listed'
+import { forget, keepFinished, type ReturnedDish, returnedOf } from './returned'
 import { orderNote } from './ticket'
-import { noteDelivered, type Undelivered, undelivered } from './undelivered'
+import { noteDelivered, noteSettled, type Undelivered, undelivered } from './undelivered'
 
 const RETRY_MS = 10_000
 
@@ -77,19 +79,24 @@ export const isParked = (db: Db, orderId: string) =>
   db.prepare('SELECT 1 FROM holds WHERE order_id = ? AND consumed_at IS NULL').get(orderId) !== undefined
 
 /** False when the list has to be told again. */
-async function pushTickets(till: Till, orderId: string, { lost, back }: Undelivered): Promise<boolean> {
+async function pushTickets(till: Till, orderId: string, change: Undelivered): Promise<boolean> {
+  const { lost, back } = change
   const order = headingOf(till.db, orderId)
   if (!order) return isDone(await kdsCloseByRef(till, orderId))
+  let asked: Promise<KitchenListAnswer> | undefined
+  const list = () => {
+    asked ??= kdsListFor(till)
+    return asked
+  }
+  if (!(await settleMade(till, orderId, change, list))) return false
   const all = linesOfOrder(till.db, orderId)
   const stationOf = stationFinder(till.db, all)
   const sent = all.filter((line) => line.status !== 'pending')
   const returned = returnedOf(till.db, orderId).flatMap(({ listed }) => listed ?? [])
   let done = true
-  let listed: ReturnType<typeof kdsListFor> | undefined
   const listedAt = async (station: Station) => {
-    listed ??= kdsListFor(till)
-    const list = await listed
-    return list.ok ? kdsTicketsFor(ticketsOf(list.data), orderId, station) : null
+    const answer = await list()
+    return answer.ok ? kdsTicketsFor(ticketsOf(answer.data), orderId, station) : null
   }
   for (const station of STATIONS) {
     const lines = sent.filter((line) => stationOf(line) === station)
@@ -97,13 +104,48 @@ async function pushTickets(till: Till, orderId: string, { lost, back }: Undelive
     const statuses = lines.length ? lines.map(({ status }) => status) : off.map(() => 'sent' as const)
     const action = kdsStationAction(statuses, lost.includes(station))
     if (action.kind === 'push') {
-      if (back.includes(station) && !(await takeBack(till, await listedAt(station)))) return false
+      if (back.includes(station) && !(await takeBack(till, orderId, await listedAt(station)))) return false
       done = isDone(await kdsPush(till, ticketOf(order, orderId, station, lines, off))) && done
     } else if (action.kind === 'status') {
-      done = (await setTickets(till, await listedAt(station), action.status)) && done
+      done = (await setTickets(till, orderId, await listedAt(station), action.status)) && done
     }
   }
   return done
+}
+
+/**
+ * Somebody marked these lines ready here. Those that the list's cooks had finished before, it goes on expecting: without
+ * them, the next dish of their kind would be taken for theirs. False when nobody knows yet.
+ */
+async function settleMade(
+  till: Till,
+  orderId: string,
+  { done, back }: Undelivered,
+  list: () => Promise<KitchenListAnswer>,
+): Promise<boolean> {
+  const isMade = ({ id }: KitchenLine) => done.includes(id)
+  const before = linesOfOrder(till.db, orderId)
+  const at = before.filter(isMade).map(stationFinder(till.db, before))
+  const stations = STATIONS.filter((station) => at.includes(station))
+  if (!stations.length) return true
+  const [open, served] = await Promise.all([list().then(openOn), servedTickets(till, stations)])
+  if (!open) return false
+  const reopened = back.map((station) => lastReady(kdsTicketsFor(open, orderId, station as Station))?.id)
+  till.db.write((tx) => {
+    const kept = returnedOf(tx, orderId)
+    const told = kept.filter(({ listed }) => !listed).map(({ of }) => of)
+    const sent = kept.filter(({ listed }) => listed).map(({ of }) => of)
+    const tickets = [...open, ...(served ?? [])].filter(({ id }) => ![...told, ...reopened].includes(id))
+    const lines = linesOfOrder(tx, orderId)
+    const stationOf = stationFinder(tx, lines)
+    const listed = lines.filter((line) => isCooking(line) || isMade(line) || sent.includes(line.id))
+    const finished = finishedThere(tx, listed, orderId, tickets)
+    for (const line of lines)
+      if (isMade(line) && finished.has(line.id))
+        keepFinished(tx, orderId, line.id, { ...listedDish(line), station: stationOf(line) })
+    noteSettled(tx, orderId, done)
+  })
+  return true
 }
 
 /** Sending again what is refused for good would never help. */
@@ -115,18 +157,26 @@ type Listed = ReturnType<typeof kdsTicketsFor> | null
  * The list leaves out what its cooks have finished, until the last ticket that they finished is open again. All dishes are
  * sent on one: on two they would be made twice.
  */
-async function takeBack(till: Till, tickets: Listed) {
+async function takeBack(till: Till, orderId: string, tickets: Listed) {
   if (!tickets) return false
-  const last = tickets.findLast(({ status }) => status === 'ready')
+  const last = lastReady(tickets)
   const isOneOpen = tickets.some(({ status }) => status !== 'ready')
-  return setTickets(till, last ? [last] : [], isOneOpen ? 'cancelled' : 'preparing')
+  return setTickets(till, orderId, last ? [last] : [], isOneOpen ? 'cancelled' : 'preparing')
 }
 
-async function setTickets(till: Till, tickets: Listed, status: TicketStatus) {
+const lastReady = (tickets: ReturnType<typeof kdsTicketsFor>) =>
+  tickets.findLast(({ status }) => status === 'ready')
+
+async function setTickets(till: Till, orderId: string, tickets: Listed, status: TicketStatus) {
   if (!tickets) return false
   let done = true
   for (const ticket of tickets) {
     if (!kdsNeedsStatus(ticket.status, status)) continue
+    // Before it is asked: the list may act and not answer.
+    till.db.write((tx) => {
+      if (status === 'preparing') forget(tx, orderId, ticket.id)
+      else if (ticket.status !== 'ready') keepFinished(tx, orderId, ticket.id)
+    })
     done = isDone(await kdsSetStatus(till, ticket.id, status)) && done
   }
   return done
@@ -175,12 +225,6 @@ function kdsStationAction(statuses: readonly LineStatus[], lostLine: boolean): S
     return { kind: 'status', status: done.every((status) => status === 'served') ? 'served' : 'ready' }
   }
   return lostLine ? { kind: 'status', status: 'cancelled' } : { kind: 'none' }
-}
-
-/** One with "#" in its reference is an addition to an earlier one. */
-export function isTicketOf(localRef: unknown, orderId: string, station: Station): boolean {
-  const ref = `${orderId}:${station}`
-  return localRef === ref || (typeof localRef === 'string' && localRef.startsWith(`${ref}#`))
 }
 
 /** The order's open tickets of a station. */

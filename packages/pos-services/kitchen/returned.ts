@@ -15,6 +15,8 @@ export type ReturnedDish = ReturnType<typeof listedDish> & { station: string }
 
 interface Returned {
   id: string
+  /** The line or the ticket that is finished, and not returned. */
+  of?: string
   /** As the cooks have it; none for an add-on, which belongs to its dish. */
   dish?: SentDish
   /** As the shop's list has it, unless this till had marked it ready there. */
@@ -57,11 +59,28 @@ export function keepReturned(
       }),
   }
   keep(tx, order_id, returned)
+}
+
+function keep(tx: Tx, order_id: string, returned: Returned) {
+  insertRow(tx, 'kitchen_returned', { order_id, returned: JSON.stringify(returned) })
   tx.prepare("DELETE FROM kitchen_returned WHERE at < datetime('now', '-7 days')").run()
 }
 
-const keep = (tx: Tx, order_id: string, returned: Returned) =>
-  insertRow(tx, 'kitchen_returned', { order_id, returned: JSON.stringify(returned) })
+/** What its cooks finished stays in what is sent to the list; a ticket that was marked ready from here doesn't. */
+export const keepFinished = (tx: Tx, orderId: string, of: string, listed?: ReturnedDish) =>
+  keep(tx, orderId, { id: randomUUID(), of, ...(listed && { listed }) })
+
+/** Before one of the finished tickets is opened again. Its lines, of which the others have to be found anew. */
+export function forgetFinished(tx: Tx, orderId: string): string[] {
+  const lines = returnedOf(tx, orderId).flatMap(({ of, listed }) => (of && listed ? of : []))
+  for (const line of lines) forget(tx, orderId, line)
+  return lines
+}
+
+export const forget = (tx: Tx, orderId: string, of: string) =>
+  void tx
+    .prepare("DELETE FROM kitchen_returned WHERE order_id = ? AND returned ->> '$.of' = ?")
+    .run(orderId, of)
 
 export const returnedOf = (db: Db, orderId: string): Returned[] =>
   db

@@ -13,6 +13,8 @@ export interface Undelivered {
   lost: string[]
   /** Stations where something that was ready has to be made after all. */
   back: string[]
+  /** Lines that somebody has marked ready here. */
+  done: string[]
   /** What no cook knows of while the list doesn't have it. */
   unread: Unread[]
   /** Rises with each change: what changes while it is being sent is sent again. */
@@ -28,7 +30,7 @@ export interface Unread {
   at: number
 }
 
-type StationNews = Partial<Pick<Undelivered, 'lost' | 'back'>>
+type StationNews = Partial<Pick<Undelivered, 'lost' | 'back' | 'done'>>
 
 export function noteUndelivered(
   till: Pick<Till, 'db' | 'cloud'>,
@@ -41,12 +43,13 @@ export function noteUndelivered(
   const withNews = (kind: keyof StationNews) =>
     JSON.stringify([...new Set([...(known?.[kind] ?? []), ...(news[kind] ?? [])])])
   tx.prepare(
-    `INSERT INTO kitchen_undelivered (order_id, lost, back) VALUES (?, ?, ?)
-     ON CONFLICT(order_id) DO UPDATE SET lost = excluded.lost, back = excluded.back, changes = changes + 1`,
-  ).run(orderId, withNews('lost'), withNews('back'))
+    `INSERT INTO kitchen_undelivered (order_id, lost, back, done) VALUES (?, ?, ?, ?)
+     ON CONFLICT(order_id) DO UPDATE
+     SET lost = excluded.lost, back = excluded.back, done = excluded.done, changes = changes + 1`,
+  ).run(orderId, withNews('lost'), withNews('back'), withNews('done'))
 }
 
-type Lists = 'lost' | 'back' | 'unread'
+type Lists = 'lost' | 'back' | 'done' | 'unread'
 
 export const undelivered = (db: Db): Undelivered[] =>
   db
@@ -58,11 +61,21 @@ export const undelivered = (db: Db): Undelivered[] =>
       ...row,
       lost: storedList<string>(row.lost),
       back: storedList<string>(row.back),
+      done: storedList<string>(row.done),
       unread: storedList<Unread>(row.unread),
     }))
 
 export const noteDelivered = (tx: Tx, { order_id, changes }: Undelivered) =>
   tx.prepare('DELETE FROM kitchen_undelivered WHERE order_id = ? AND changes = ?').run(order_id, changes)
+
+/** Whoever finished them, it is known now, and can't be told from the list later. */
+export const noteSettled = (tx: Tx, orderId: string, done: readonly string[]) =>
+  void tx
+    .prepare(
+      `UPDATE kitchen_undelivered SET done = (SELECT json_group_array(value) FROM json_each(done)
+         WHERE value NOT IN (SELECT value FROM json_each(?))) WHERE order_id = ?`,
+    )
+    .run(JSON.stringify(done), orderId)
 
 const unreadOf = (db: Db, orderId: string) =>
   undelivered(db).find(({ order_id }) => order_id === orderId)?.unread ?? []
