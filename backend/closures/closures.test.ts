@@ -142,6 +142,16 @@ test('a report that didn’t come out at night is told to whoever comes in the m
   expect(till.events.sent).toMatchObject([{ args: [{ status: 'done', tickets: 1, print_failed: true }] }])
 })
 
+test('the takings that went out before the float was counted stay listed, and off the sum', async () => {
+  const till = testTill(db, { clock })
+  await closureChannels(till)['closure:do']({ type: 'z' })
+  await addCashMovement(till, { type: 'out', amount: 150 })
+  await clock.advance(MINUTE)
+  await addCashMovement(till, { type: 'opening', amount: 100 })
+  const listed = [{ amount: 100 }, { amount: 150 }]
+  expect(cashSummary(till)).toMatchObject({ expected: 100, cash_sales: 0, cash_out: 0, movements: listed })
+})
+
 test('where the day changes at night, a bar’s evening keeps its float and its cash until then', async () => {
   cloud.reply = () => accepted({ enabled: true, time: '23:59' })
   const till = testTill(db, { clock, cloud })

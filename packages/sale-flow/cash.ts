@@ -154,7 +154,8 @@ export function cashSummary({ db, clock, fiscal }: Pick<Till, 'db' | 'clock' | '
   const now = clock.now()
   const hour = dayBoundaryHour(db)
   const day = businessDay(now, hour)
-  const since = fiscal.belgian.isTerminal() ? localDayBounds(day, hour).from : undefined
+  const { from } = localDayBounds(day, hour)
+  const since = fiscal.belgian.isTerminal() ? from : undefined
   const open = zSnapshot(db, { day, hour, since }, now)
   const { opening, cash_in, expected_drawer } = zTotals(db, open, day)
   // A payment that is corrected after its Z moves nothing in the drawer.
@@ -163,12 +164,17 @@ export function cashSummary({ db, clock, fiscal }: Pick<Till, 'db' | 'clock' | '
     .prepare<ListedMovement>(
       `SELECT m.id, m.type, m.amount, m.reason, m.created_at, s.name AS staff_name, m.training
        FROM cash_movements m LEFT JOIN staff s ON s.id = m.staff_id
-       WHERE m.id IN (SELECT value FROM json_each(?)) ORDER BY m.created_at DESC, m.rowid DESC`,
+       WHERE m.id IN (SELECT value FROM json_each(?))
+         OR m.id IN (SELECT value FROM json_each(?)) AND datetime(m.created_at) >= ?
+       ORDER BY m.created_at DESC, m.rowid DESC`,
     )
-    .all(JSON.stringify(open.cashIds))
+    // What went out before the float was counted stays in sight, or somebody enters it once more.
+    .all(JSON.stringify(open.cashIds), JSON.stringify(open.recountedIds), from)
+  const counted = new Set(open.cashIds)
   // A report counts what guests got back with the sales: here it is listed.
   const cash_out = movements.reduce(
-    (sum, { type, training, amount }) => (type === 'out' && !training ? r2(sum + amount) : sum),
+    (sum, { id, type, training, amount }) =>
+      type === 'out' && !training && counted.has(id) ? r2(sum + amount) : sum,
     0,
   )
   return {
