@@ -17,7 +17,7 @@ export interface Read {
 
 export interface SentDish extends Dish, Pick<KitchenLine, 'product_id' | 'combo_id' | 'ordered_as'> {
   station: string
-  /** Of its line and its add-ons, those that still have to be made. Until 1.4: missing from what 1.2 has written. */
+  /** Of its line and its add-ons, those that still have to be made. Until 1.3: missing from what 1.2 wrote. */
   toMake?: string[]
 }
 
