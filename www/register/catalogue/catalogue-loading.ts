@@ -23,7 +23,7 @@ api.onCloudSyncApplied(() => {
   revision = null
   if (isVisited || !screen.getState().catalogReady) return
   isOfVisit = false
-  reloadCatalog().catch((error) => console.error('[pos] catalogue:', error))
+  reloadCatalog({ unasked: true }).catch((error) => console.error('[pos] catalogue:', error))
 })
 
 const currentRevision = async () => (await api.getSetting('cloud.master_rev').catch(() => null)) ?? ''
@@ -57,7 +57,7 @@ export async function reloadCatalog({ unasked = false, corrected }: Reading = {}
   const own = ++readings
   const read = await currentRevision()
   const [categories, products] = await Promise.all([api.getCategories(), api.getProducts()])
-  if (unasked && screen.getState().catalogReady) await newsMayCome()
+  if (unasked && isVisited && screen.getState().catalogReady) await newsMayCome()
   // Somebody has changed an article meanwhile, and sees it.
   if (unasked && own !== readings) return
   if (isOfVisit) applyCatalogToCart(products, corrected)
