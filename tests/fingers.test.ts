@@ -141,8 +141,8 @@ test('each tap counts, and sells what lies there, while the back office sends ne
     await till.call('cloud:sync-now')
   }
   await tapping
-  await page.getByRole('button', { name: /^Acqua tonica/ }).waitFor()
-  expect(await middleOf(chinotto)).not.toEqual(place)
+  // The master puts new articles before it, a moment after the pull has brought them.
+  await expect.poll(() => middleOf(chinotto)).not.toEqual(place)
   await page.locator('[data-line]', { hasText: 'Espresso' }).tap()
   const more = hand.tap(page.getByRole('button', { name: '+ Espresso' }), { times: 20, everyMs: 150 })
   for (let pull = 0; pull < 3; pull++) {
