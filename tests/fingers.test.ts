@@ -91,6 +91,22 @@ test('a slow press sells, and so do two thumbs at once and a finger beside a sle
   expect(await cart()).toHaveLength(3)
 })
 
+test('menus that are read slowly push no article away from under the first finger', async () => {
+  const { page, hand } = await touchTill('/pos', { width: 800, height: 1280 })
+  await page.route('**/invoke', async (route) => {
+    if (route.request().postData()?.includes('db:combos:list')) await page.waitForTimeout(1500)
+    await route.continue()
+  })
+  await page.reload()
+  await page.getByRole('button', { name: 'Caffetteria' }).tap()
+  await hand.press(1, page.getByRole('button', { name: /^Macchiato/ }))
+  await page.getByText('Quick menus').waitFor()
+  await hand.lift(1)
+  await expect
+    .poll(() => textOf(page.locator('[data-line] > button')))
+    .toEqual(['1× Macchiato Pending €1.40'])
+})
+
 test('in a shop the second tap of a double tap means what lay there at the first', async () => {
   await switchModule('retail_ui', true)
   const sale = await order(['Espresso', 'Cappuccino', 'Chinotto', 'Aranciata'])

@@ -56,7 +56,12 @@ interface Reading {
 export async function reloadCatalog({ unasked = false, corrected }: Reading = {}): Promise<void> {
   const own = ++readings
   const read = await currentRevision()
-  const [categories, products] = await Promise.all([api.getCategories(), api.getProducts()])
+  const [categories, products, combos] = await Promise.all([
+    api.getCategories(),
+    api.getProducts(),
+    // They stand above the articles, and would push them away from under a finger if they came later.
+    api.listCombos().catch(() => screen.getState().combos),
+  ])
   if (unasked && isVisited && screen.getState().catalogReady) await newsMayCome()
   // Somebody has changed an article meanwhile, and sees it.
   if (unasked && own !== readings) return
@@ -68,6 +73,7 @@ export async function reloadCatalog({ unasked = false, corrected }: Reading = {}
   screen.setState({
     categories,
     products,
+    combos,
     catalogReady: true,
     catOrder: null,
     dragOrder: null,
@@ -88,14 +94,12 @@ export async function refreshCatalogue(): Promise<void> {
 
 /** What else there is to sell, and how much of it. */
 export async function reloadExtras(): Promise<void> {
-  const [combos, additions, inventory, promotions] = await Promise.all([
-    api.listCombos().catch(() => null),
+  const [additions, inventory, promotions] = await Promise.all([
     api.listAdditions().catch(() => null),
     api.getInventory().catch(() => null),
     api.listPromotions().catch(() => null),
   ])
   screen.setState({
-    ...(Array.isArray(combos) && { combos }),
     ...(Array.isArray(additions) && { additionsCatalog: additions }),
     ...(Array.isArray(promotions) && { promotions }),
     ...(Array.isArray(inventory) && {
