@@ -1,4 +1,4 @@
-import { accepted, testCloud, unreachable } from '@zoltpos/cloud-sync/line/testing'
+import { accepted, refused, testCloud, unreachable } from '@zoltpos/cloud-sync/line/testing'
 import { takePeerNews } from '@zoltpos/lan/peers/news'
 import { peerRoutes } from '@zoltpos/lan/peers/routes'
 import type { MissedTicket } from '@zoltpos/pos-core/events'
@@ -696,6 +696,22 @@ test('tickets on the kitchen list end with their lines', async () => {
     ['/api/pos/kds/b%2F1/status', { status: 'cancelled' }],
     ['/api/pos/kds/b2/status', { status: 'cancelled' }],
   ])
+})
+
+test('a back office that keeps no kitchen list is not asked for it again and again', async () => {
+  const cloud = testCloud(() => refused(404))
+  const shop = openShop({ cloud })
+  const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
+  const dishes = [await line(shop, id, {}), await line(shop, id, { product_name: 'Soup' })]
+  await shop.orders['db:orders:fire-all'](id)
+  await shop.till.clock.advance(900)
+  for (const dish of dishes) {
+    await shop.orders['db:order-items:update'](dish, { status: 'ready' })
+    await shop.till.clock.advance(900)
+    cloud.asked.length = 0
+    await shop.till.clock.advance(60_000)
+    expect(cloud.asked).toEqual([])
+  }
 })
 
 test('a dish that was marked ready by mistake is on the kitchen list again, once', async () => {

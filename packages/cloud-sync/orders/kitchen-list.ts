@@ -1,5 +1,6 @@
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import type { Station, TicketStatus } from '@zoltpos/pos-core/kitchen-display'
+import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 
 // The shop's one list of kitchen and bar tickets, kept by the back office.
@@ -20,7 +21,7 @@ interface KitchenTicket {
 }
 
 export type KitchenListAnswer =
-  { ok: true; status: number; data: Record<string, unknown> } | { ok: false; status: number; reason: string }
+  { ok: true; status: number; data: Record<string, unknown> } | Extract<CloudAnswer, { ok: false }>
 
 const notActivated = { ok: false, status: 0, reason: 'not_activated' } as const
 
@@ -45,7 +46,7 @@ export const kdsCloseByRef = ({ cloud }: Cloud, orderId: string) =>
 async function kdsGet({ cloud }: Cloud, path: string): Promise<KitchenListAnswer> {
   if (!cloud.token()) return notActivated
   const answer = await cloud.request({ path, timeoutMs: 8_000 })
-  if (!answer.ok) return { ok: false, status: answer.status, reason: answer.reason }
+  if (!answer.ok) return answer
   return { ok: true, status: answer.status, data: fieldsOf(answer.json) }
 }
 

@@ -1,4 +1,4 @@
-import { isPermanentRejection } from '@zoltpos/cloud-sync/line/refusals'
+import { isPermanentRejection, type Outcome } from '@zoltpos/cloud-sync/line/refusals'
 import {
   type KitchenListAnswer,
   kdsCloseByRef,
@@ -14,7 +14,6 @@ import { STATIONS, type Station, type TicketStatus } from '@zoltpos/pos-core/kit
 import type { OrderStatus } from '@zoltpos/pos-core/order-status'
 import type { Stop } from '@zoltpos/runtime/clock'
 import { inTurn, perTill } from '@zoltpos/runtime/memory'
-import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import type { KitchenLine } from '../orders/bill/answers'
 import type { LineStatus } from '../orders/bill/order'
@@ -96,7 +95,8 @@ async function pushTickets(till: Till, orderId: string, change: Undelivered): Pr
   let done = true
   const listedAt = async (station: Station) => {
     const answer = await list()
-    return answer.ok ? kdsTicketsFor(ticketsOf(answer.data), orderId, station) : null
+    if (answer.ok) return kdsTicketsFor(ticketsOf(answer.data), orderId, station)
+    return isDone(answer) ? [] : null
   }
   for (const station of STATIONS) {
     const lines = sent.filter((line) => stationOf(line) === station)
@@ -128,8 +128,9 @@ async function settleMade(
   const at = before.filter(isMade).map(stationFinder(till.db, before))
   const stations = STATIONS.filter((station) => at.includes(station))
   if (!stations.length) return true
-  const [open, served] = await Promise.all([list().then(openOn), servedTickets(till, stations)])
-  if (!open) return false
+  const [answer, served] = await Promise.all([list(), servedTickets(till, stations)])
+  const open = openOn(answer)
+  if (!open) return isDone(answer)
   const reopened = back.map((station) => lastReady(kdsTicketsFor(open, orderId, station as Station))?.id)
   till.db.write((tx) => {
     const kept = returnedOf(tx, orderId)
@@ -149,7 +150,7 @@ async function settleMade(
 }
 
 /** Sending again what is refused for good would never help. */
-const isDone = (answer: CloudAnswer) => answer.ok || isPermanentRejection(answer)
+const isDone = (answer: Outcome) => answer.ok || isPermanentRejection(answer)
 
 type Listed = ReturnType<typeof kdsTicketsFor> | null
 
