@@ -93,7 +93,7 @@ export function zSnapshot(db: Db, period: ClosedPeriod, now: Instant, allSales =
     .prepare<Movement>(
       `SELECT id, type, amount, training, datetime(created_at) AS at FROM cash_movements
        WHERE closed_z_at IS NULL AND datetime(created_at) NOT BETWEEN ? AND ? AND datetime(created_at) >= ?
-       ORDER BY at, id`,
+       ORDER BY at, rowid`,
     )
     .all(end, utcStamp(now), since)
   const counted = receipts.filter(({ training }) => !training)
