@@ -188,9 +188,18 @@ test('takings that go out after the Z are not missing beside the float that is c
   expect(drawer()).toBe(100)
   move('tip', 'out', 5, at(4))
   expect(drawer()).toBe(95)
+  sell('card', at(1), { total: 300, amount_cash: 0, amount_card: 300 })
+  expect(drawer()).toBe(95)
   // They came from this drawer.
   sell('a', at(1), { total: 300, amount_cash: 300 })
   expect(drawer()).toBe(115)
+})
+
+test('nor are they missing in the morning when a guest came after the Z', () => {
+  move('takings', 'out', 300, at(21, 5))
+  sell('late', at(22, 5))
+  move('float', 'opening', 100, at(9))
+  expect(zTotals(db, zSnapshot(db, manual, at(12)), today)).toMatchObject({ cash: 10, expected_drawer: 110 })
 })
 
 test('a float that is counted in takes the place of what days without a sale had left, and of nothing else', async () => {

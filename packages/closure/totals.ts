@@ -83,8 +83,10 @@ export function zSnapshot(db: Db, period: ClosedPeriod, now: Instant, allSales =
   const salesSince = [allSales ? '9999' : end, utcStamp(now)] as const
   const since = period.since ?? ''
   const receipts = db
-    .prepare<{ id: string; training: number; at: string }>(
-      `SELECT id, training, datetime(created_at) AS at FROM receipts
+    .prepare<Sale & { id: string; training: number }>(
+      `SELECT id, training, datetime(created_at) AS at,
+         CASE WHEN voided = 1 THEN 0 ELSE amount_cash - COALESCE(amount_change, 0) END AS cash
+       FROM receipts
        WHERE closed_z_at IS NULL AND datetime(created_at) NOT BETWEEN ? AND ? AND datetime(created_at) >= ?
        ORDER BY at, id`,
     )
@@ -98,24 +100,28 @@ export function zSnapshot(db: Db, period: ClosedPeriod, now: Instant, allSales =
     .all(end, utcStamp(now), since)
   const counted = receipts.filter(({ training }) => !training)
   const isNight = period.source === 'auto' && counted.length === 0
-  const recounted = recountedOf(movements, counted[0]?.at, period.hour, isNight)
-  const inDrawer = movements.filter((movement) => !recounted.includes(movement))
+  const begins = isNight ? 0 : drawerBegins(movements, counted, period.hour)
+  const float = isNight ? movements.findIndex(isFloat) : -1
+  const cashIds = movements.map(({ id }) => id)
   const receiptIds = receipts.map(({ id }) => id)
   const changes = openLateChanges(db, ...salesSince, since)
   const own = new Set(receiptIds)
-  const snapshot = {
+  return {
     receiptIds,
     countedIds: counted.map(({ id }) => id),
-    cashIds: inDrawer.map(({ id }) => id),
-    recountedIds: recounted.map(({ id }) => id),
+    cashIds: cashIds.slice(begins, float < 0 ? undefined : float),
+    recountedIds: cashIds.slice(0, begins),
     changes: changes.filter(({ later, receipt_id }) => !later && !own.has(receipt_id)),
     later: changes.filter(({ later }) => later),
     firstAt: wallTime(counted[0]?.at),
     lastAt: wallTime(counted.at(-1)?.at),
   }
-  const float = inDrawer.findIndex(isFloat)
-  if (!isNight || float < 0) return snapshot
-  return { ...snapshot, cashIds: snapshot.cashIds.slice(0, float) }
+}
+
+interface Sale {
+  at: string
+  /** What it left in the drawer. */
+  cash: number
 }
 
 interface Movement {
@@ -129,29 +135,19 @@ interface Movement {
 const isFloat = ({ type, training }: Movement) => type === 'opening' && !training
 
 /**
- * Whoever counts a float in the morning counts what lay there from the days before, if nothing was sold since. Days that still
- * wait for their Z keep their own.
+ * The first movement that the drawer is still counted with. Whoever counts a float counts what lay there from days without a
+ * sale; and where more had gone out than came in, it was takings that an earlier Z has.
  */
-function recountedOf(
-  movements: readonly Movement[],
-  firstSaleAt: string | undefined,
-  hour: number,
-  isNight: boolean,
-): Movement[] {
-  const dayOf = ({ at }: Movement) => localDayBounds(businessDay(readStamp(at)!, hour), hour).from
-  const last = movements.findLast(
-    (movement) => isFloat(movement) && !(firstSaleAt && firstSaleAt < dayOf(movement)),
-  )
-  if (!last) return []
-  const from = dayOf(last)
-  const earlier = movements.filter(({ at }) => at < from)
-  const sinceThen = movements.slice(earlier.length)
-  const float = sinceThen.findIndex(isFloat)
-  const isSold = firstSaleAt !== undefined && firstSaleAt < sinceThen[float]!.at
-  const before = isNight || isSold ? [] : sinceThen.slice(0, float)
-  // More than came in: those are the takings of an evening, taken out after its Z.
-  return sumOf(before) < 0 ? [...earlier, ...before] : earlier
-}
+const drawerBegins = (movements: readonly Movement[], sales: readonly Sale[], hour: number): number =>
+  movements.reduce((begins, movement, index) => {
+    if (!isFloat(movement)) return begins
+    const sold = sales.reduce((sum, { at, cash }) => (at < movement.at ? sum + cash : sum), 0)
+    if (r2(sold + sumOf(movements.slice(begins, index))) < 0) return index
+    const { from } = localDayBounds(businessDay(readStamp(movement.at)!, hour), hour)
+    if (sales.some(({ at }) => at < from)) return begins
+    const dayBegins = movements.findIndex(({ at }) => at >= from)
+    return Math.max(begins, dayBegins)
+  }, 0)
 
 const sumOf = (movements: readonly Movement[]) =>
   movements.reduce(
