@@ -1,4 +1,5 @@
 import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
+import { linesTold } from '@zoltpos/cloud-sync/receipts/receipt-record'
 import { isUploaded } from '@zoltpos/cloud-sync/receipts/receipt-upload'
 import { type GiftHold, queueGiftHoldReleases } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import { queueRefunds } from '@zoltpos/cloud-sync/tenders/gift-refunds'
@@ -12,7 +13,6 @@ import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { r2 } from '@zoltpos/pos-core/money'
 import { type ReceiptRow, receiptById } from '@zoltpos/receipt/receipt-row'
 import type { Till } from '@zoltpos/till/till'
-import { asCharged, itemsOfSale } from './items-of-sale'
 import { type PreparedRefund, type TooMuch, withMoney } from './ways-back'
 
 /** What a refund takes off the gift cards that it pays out. */
@@ -54,12 +54,13 @@ export function cardsInUse(db: Db, receiptIds: readonly string[]): SoldCard[] {
 }
 
 /** What a sale put on gift cards, whatever was taken off its bill. Parts of a split bill each sold their share of one. */
-const cardsLoaded = (db: Db, sale: ReceiptRow): Map<string, number> =>
-  new Map(
-    asCharged(sale, itemsOfSale(db, sale)).flatMap(({ gift_card_code: code, qty, unit_price }) =>
-      code ? [[code, r2(qty * unit_price)]] : [],
-    ),
-  )
+function cardsLoaded(db: Db, sale: ReceiptRow): Map<string, number> {
+  const loaded = new Map<string, number>()
+  for (const { gift_card_code: code, qty, unit_price } of linesTold(db, sale)) {
+    if (code) loaded.set(code, r2((loaded.get(code) ?? 0) + qty * unit_price))
+  }
+  return loaded
+}
 
 /** Whoever takes back the ticket of a card that was used since pays for it twice. */
 export async function refusalOfCards(till: Till, cards: readonly SoldCard[]): Promise<CardRefusal | null> {
@@ -96,7 +97,7 @@ export async function worthOfCards(
     }
     const card = await giftCardLookupCloud(till, code, UNDOING_MS)
     if (!(card.ok && card.found)) return { ok: false, reason: 'gift_card_unknown' }
-    const all = loaded.get(code)!
+    const all = loaded.get(code) ?? 0
     const amount = r2(Math.min(all, card.available))
     leftOnCards.push({ code, amount })
     lines.push({ ...line, unitEff: r2((line.unitEff * amount) / (all || 1)) })
