@@ -128,12 +128,12 @@ test('of a gift card that two guests paid with, each gets back his own part', as
   expect(back).toEqual([20, 50])
 })
 
-test('a voided receipt gives its gift card the money back', async () => {
-  const { call, balances, reserve, pay } = await open()
+test('a voided receipt gives its gift card the money back at once: its guest pays again', async () => {
+  const { office, call, balances, reserve, pay } = await open()
   const { id } = await pay(30, [{ media: 'gift_card', ...(await reserve('REGALO50', 30)) }])
   expect((await balances())[0]).toBe(20)
   expect(call['db:receipts:void'](id, 'wrong table')).toEqual({ ok: true })
-  expect((await balances())[0]).toBe(50)
+  await expect.poll(() => office.shop.giftCards[0]!.balance).toBe(50)
 })
 
 test('what a gift card was debited for a receipt is not corrected to other money', async () => {

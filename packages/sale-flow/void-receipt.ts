@@ -67,6 +67,8 @@ function cancel(till: Till, receipt: ReceiptRow, reason: string | null, staffId:
   })
   propagateVoid(till, receiptId, reason)
   till.cloud.flush('loyalty')
+  till.cloud.flush('giftRefunds')
+  till.cloud.flush('giftHolds')
   const order = orderById(db, receipt.order_id)
   // Its guest pays again, perhaps at another till.
   if (order && !hasEnded(order.status)) bcastTable(till, order.table_id)
