@@ -104,6 +104,7 @@ test('a customer whose older copy is still on its way is sent after it', async (
     return accepted()
   }
   const older = pushLocalCustomers(till)
+  await till.clock.advance(0)
   call['db:customers:update'](id, { phone: 'new' })
   const newer = ensureCustomerOnCloud(till, id)
   await till.clock.advance(0)

@@ -347,7 +347,11 @@ describe('a new table', () => {
 })
 
 test('a burst of edits sends the plan once, and an edit made during the push is sent too', async () => {
-  const cloud = testCloud(({ body }) => accepted({ ...(body as object), updated_at: '2027-01-04 09:00:02' }))
+  let updated_at = '2027-01-04 08:00:00'
+  const cloud = testCloud(({ body }) => {
+    if (body) updated_at = '2027-01-04 09:00:02'
+    return accepted({ ok: true, ...(body as object), updated_at })
+  })
   start({ cloud })
   till.settings.set('floor.cloud_seen_at', '2027-01-04 08:00:00')
   call['db:tables:update']('A', { shape: 'circle' })
@@ -356,16 +360,23 @@ test('a burst of edits sends the plan once, and an edit made during the push is 
   await till.clock.advance(1999)
   expect(cloud.asked).toHaveLength(0)
   await till.clock.advance(1)
-  expect(cloud.asked[0]?.body).toMatchObject({ tables: [{ id: 'A', shape: 'round', x: 13 }, {}, {}] })
+  await new Promise(setImmediate)
+  expect(cloud.asked).toMatchObject([
+    { path: '/api/pos/tables' },
+    { path: '/api/pos/floor', body: { tables: [{ id: 'A', shape: 'round', x: 13 }, {}, {}] } },
+  ])
   expect(call['db:floor:status']()).toMatchObject({ dirty_since: null, last_error: null })
 
   cloud.reply = ({ body }) => {
+    if (!body) return accepted({ ok: true, updated_at })
     till.clock.advance(5)
     call['db:tables:update']('B', { x: 1 })
     return accepted(body)
   }
   call['db:tables:update']('A', { x: 2 })
   await till.clock.advance(2000)
+  await new Promise(setImmediate)
+  expect(cloud.asked).toHaveLength(4)
   expect(call['db:floor:status']().dirty_since).not.toBeNull()
 })
 

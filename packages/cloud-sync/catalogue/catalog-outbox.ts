@@ -3,7 +3,7 @@ import { noteAccepted } from '@zoltpos/integrity/own-prices'
 import { logActivity } from '@zoltpos/local-db/activity'
 import { writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Row, Tx } from '@zoltpos/local-db/store'
-import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
+import { type Fields, fieldsOf, firstOf, numberOr, textOf, translationsOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import { inTurn, perTill } from '@zoltpos/runtime/memory'
@@ -11,6 +11,7 @@ import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import { hasBackOffice } from '../line/connected'
 import { deliver, deliverEach } from '../line/delivery'
+import { besideEdits, noteEdit, rowThere } from '../line/own-edits'
 import { countOf, type Queue } from '../line/queue'
 import { isOutOfReach, isPermanentRejection } from '../line/refusals'
 
@@ -38,7 +39,10 @@ export const pushCategoryUpsert = (till: Till, category: Row) =>
  */
 export function pushCategoryDelete(till: Till, tx: Tx, id: string, left: readonly Row[]) {
   if (!hasBackOffice(till)) return
-  for (const product of left) queue(till, tx, productChange(product))
+  for (const product of left) {
+    noteEdit(tx, 'products', String(product.id), { category_id: null })
+    queue(till, tx, productChange(product))
+  }
   queue(till, tx, { kind: 'category_delete', id, payload: null })
 }
 
@@ -78,7 +82,7 @@ const productBody = (row: Row) => ({
   notes: text(row.notes),
   description: text(row.description),
   image_url: text(row.image_url),
-  name_translations: text(row.name_translations),
+  name_translations: translationsOf(row.name_translations),
   sort_order: numberOf(row.sort_order),
   active: numberOf(row.active ?? 1),
 })
@@ -115,13 +119,14 @@ async function sendInTurn(
   const before = kind === 'product' ? await sendCategoryOf(till, payload) : null
   if (before && !before.ok && !isPermanentRejection(before)) return before
   return inTurn(till, `catalogue ${id}`, async () => {
+    const there = await rowThere(till, tableOf(kind), id)
     const change =
       unqueued ??
       till.db
         .prepare<Change>('SELECT kind, entity_id AS id, payload FROM catalog_outbox WHERE entity_key = ?')
         .get(`${kind}:${id}`)
     if (!change) return null
-    const answer = await send(till, change)
+    const answer = there.ok ? await send(till, change, there.item) : there
     settle(till, change, answer)
     return answer
   })
@@ -131,7 +136,7 @@ const categoriesOnTheirWay = perTill(() => new Map<string, Promise<CloudAnswer |
 
 /** The back office may refuse an article of a category that it doesn't know, and the till would drop the article. */
 async function sendCategoryOf(till: Till, product: string | null) {
-  const id = textOf(fieldsOf(bodyOf(product)).category_id)
+  const id = textOf(bodyOf(product).category_id)
   if (!id) return null
   const onTheirWay = categoriesOnTheirWay(till)
   const sent = onTheirWay.get(id) ?? sendInTurn(till, { kind: 'category', id, payload: null })
@@ -162,15 +167,35 @@ function enqueue(till: Till, change: Change): boolean {
 
 const entityOf = (kind: Kind) => kind.replace('_delete', '') as Entity
 
-async function send(till: Till, { kind, id, payload }: Change): Promise<CloudAnswer> {
-  const collection = entityOf(kind) === 'category' ? '/api/pos/categories' : '/api/pos/products'
+const tableOf = (kind: Kind) => (entityOf(kind) === 'category' ? 'categories' : 'products')
+
+/** `there`: the item as the back office has it by now, when somebody changed it there, too. */
+async function send(till: Till, { kind, id, payload }: Change, there?: Fields): Promise<CloudAnswer> {
+  const collection = `/api/pos/${tableOf(kind)}`
   const path = kind.endsWith('_delete') ? `${collection}/${encodeURIComponent(id)}/delete` : collection
-  return deliver(till, { path, body: bodyOf(payload), timeoutMs: 10_000 })
+  const own = bodyOf(payload)
+  const body = there ? { ...own, ...theirs(till.db, kind, own, there) } : own
+  return deliver(till, { path, body, timeoutMs: 10_000 })
 }
 
-function bodyOf(payload: string | null): unknown {
+/** A pull has other names for some of what it was sent, and may leave a number empty. */
+function theirs(db: Db, kind: Kind, own: Fields, there: Fields) {
+  const row = { ...own }
+  const item = {
+    ...there,
+    price: firstOf(there.price, there.price_tarif),
+    cost: firstOf(there.cost, there.price_wholesale),
+    barcode: 'barcode' in there ? there.ean || there.barcode : there.ean,
+  }
+  for (const [field, value] of Object.entries(besideEdits(db, tableOf(kind), textOf(own.id), item))) {
+    row[field] = typeof own[field] === 'number' ? numberOr(value, own[field]) : value
+  }
+  return entityOf(kind) === 'category' ? categoryBody(row) : productBody(row)
+}
+
+function bodyOf(payload: string | null): Fields {
   try {
-    return JSON.parse(payload || '{}')
+    return fieldsOf(JSON.parse(payload || '{}'))
   } catch {
     return {}
   }

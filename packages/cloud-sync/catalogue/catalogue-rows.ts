@@ -153,7 +153,8 @@ const masterColumns = (item: Fields, kept: Kept) => ({
   price: priceOr(item.price, kept('price', null)),
   cost: numberOr(item.cost, 0),
   barcode: textOrNull(item.barcode),
-  notes: null,
+  // It has none; an edit here would take those of the back office away.
+  notes: kept('notes', null),
   active: 1,
   in_assortment: kept('in_assortment', 1),
   sort_order: numberOr(item.sort_order, 0),

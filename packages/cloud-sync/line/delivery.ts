@@ -59,7 +59,7 @@ export function refusedRows(till: Pick<Till, 'db' | 'clock'>): string[] | 'all' 
  */
 export async function deliver(
   till: Pick<Till, 'db' | 'cloud'>,
-  request: Omit<CloudRequest, 'method' | 'background'>,
+  request: Omit<CloudRequest, 'background'>,
 ): Promise<CloudAnswer> {
   const answer = await till.cloud.request({
     method: 'POST',

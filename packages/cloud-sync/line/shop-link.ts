@@ -3,7 +3,7 @@ import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Tx } from '@zoltpos/local-db/store'
 import type { ShopFault } from '@zoltpos/pos-core/events'
 import { fieldsOf, isRecord, recordsOf, textOf } from '@zoltpos/pos-core/fields'
-import { utcStamp } from '@zoltpos/pos-core/time'
+import { readStamp, utcStamp } from '@zoltpos/pos-core/time'
 import type { CloudAnswer, CloudRequest } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 
@@ -23,6 +23,15 @@ export const fingerprintOf = (token: string | null) =>
 export function noteLinked(tx: Tx, token: string | null) {
   const linked = fingerprintOf(token)
   if (token && readSetting(tx, LINKED) !== linked) writeSetting(tx, LINKED, linked)
+}
+
+const OVERLAP_MS = 90_000
+
+/** The back office's and the till's clocks differ a little: what was written around the last pull is asked again. */
+export function sinceWithOverlap(last: string | null): string | null {
+  if (!last) return null
+  const at = readStamp(last)
+  return at === null ? last : utcStamp(at - OVERLAP_MS)
 }
 
 /** All that the company has, or what has changed since a UTC time. */

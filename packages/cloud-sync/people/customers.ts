@@ -4,10 +4,11 @@ import { afterLast, inTurn, singleFlight } from '@zoltpos/runtime/memory'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import { deliver, deliverEach } from '../line/delivery'
+import { rowThere } from '../line/own-edits'
 import { asking, writeAnswer } from '../line/question'
 import { countOf, type Queue } from '../line/queue'
 import { balancesToTell, balanceThere, noteBalanceTold } from './points-told'
-import { upsertCloudCustomers } from './snapshot-people'
+import { changedThere, upsertCloudCustomers } from './snapshot-people'
 
 type CustomerTill = Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>
 
@@ -48,8 +49,12 @@ const inTurnOfCustomer = <T>(till: Pick<Till, 'db'>, id: string, work: () => Pro
  */
 const pushOneCustomer = (till: CustomerTill, id: string): Promise<CloudAnswer | null> =>
   inTurnOfCustomer(till, id, async () => {
+    const there = await rowThere(till, 'customers', id)
     const customer = customerById(till.db, id)
-    return customer?.pending_push === 1 ? push(till, customer) : null
+    if (customer?.pending_push !== 1) return null
+    if (!there.ok) return there
+    const changes = there.item ? changedThere(till.db, there.item, customer) : {}
+    return changes && push(till, customer, changes)
   })
 
 /** Nobody has edited anything: all but the balance is sent as the back office has it. */
@@ -82,11 +87,14 @@ async function isOnCloud(till: CustomerTill, { id, loyalty_card, phone, name }: 
 /** Points come and go with every sale: nobody has edited anything. */
 const editOf = (body: ReturnType<typeof customerBody>) => JSON.stringify({ ...body, loyalty_points: 0 })
 
-/** Forgets the marks unless the customer was changed again meanwhile. */
-async function push(till: CustomerTill, customer: Row): Promise<CloudAnswer> {
+/** Forgets the marks unless the customer was changed again meanwhile. `there`: what was changed in the back office. */
+async function push(till: CustomerTill, customer: Row, there: Row = {}): Promise<CloudAnswer> {
   const { db } = till
   const body = customerBody(db, customer)
-  const answer = await deliver(till, { path: '/api/pos/customers', body })
+  const answer = await deliver(till, {
+    path: '/api/pos/customers',
+    body: customerBody(db, { ...customer, ...there }),
+  })
   if (!answer.ok) return answer
   const now = customerById(db, String(customer.id))
   if (!now) return answer

@@ -16,6 +16,7 @@ import { LANGUAGES, languageOf } from '@zoltpos/pos-core/languages'
 import { isSupervisorStaff, STAFF_ROLES } from '@zoltpos/pos-core/staff-roles'
 import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
+import { besideEdits } from '../line/own-edits'
 import { balanceHere, untoldPoints } from './points-told'
 
 /** Stands in the place of a PIN's hash until one arrives; no PIN matches it. */
@@ -54,6 +55,14 @@ export function isCustomerNews(db: Db) {
     const known = find.get(textOf(item.id))
     return !isKnownCustomer(customerRow(item, known, till), known)
   }
+}
+
+/** What an edit that waits here leaves of a customer to the back office; null when they were erased there. */
+export function changedThere(db: Db, item: Fields, known: Row): Row | null {
+  const row = customerRow(item, known, tillOf(db))
+  if (isErased(row)) return null
+  // Points that were edited by hand are told as a difference.
+  return { ...besideEdits(db, 'customers', row.id, row), loyalty_points: row.loyalty_points }
 }
 
 const isKnownCustomer = (row: Record<string, Value>, known: Row | undefined) =>

@@ -3,8 +3,9 @@ import type { TestTill } from '@zoltpos/till/testing'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { BackOffice } from '../../../tools/back-office/back-office'
 import { startConnected } from '../../../tools/back-office/testing'
+import { sinceWithOverlap } from '../line/shop-link'
 import { ensureMasterFresh, syncCatalogueAtStart } from './master'
-import { isPullDue, sinceWithOverlap, startPulls, syncOnce } from './pull'
+import { isPullDue, startPulls, syncOnce } from './pull'
 
 let office: BackOffice
 let till: TestTill

@@ -1,7 +1,6 @@
 import { refreshIntegrityCatalog } from '@zoltpos/integrity/catalogue'
 import { ageMs } from '@zoltpos/pos-core/age'
 import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
-import { readStamp, utcStamp } from '@zoltpos/pos-core/time'
 import type { Stop } from '@zoltpos/runtime/clock'
 import { startLoop } from '@zoltpos/runtime/loop'
 import { within } from '@zoltpos/runtime/within'
@@ -9,6 +8,7 @@ import type { Till } from '@zoltpos/till/till'
 import { combosSync } from '../catalogue/combos'
 import { changesActive, changesVersion } from '../line/changes'
 import { asking, beginAnew, heldBack, tookAll } from '../line/question'
+import { sinceWithOverlap } from '../line/shop-link'
 import { pushLocalCustomers } from '../people/customers'
 import { floorSync } from '../shop/floor-sync'
 import { applyCloudSnapshot, pullCloudSnapshot } from './snapshot'
@@ -22,15 +22,7 @@ interface PullResult {
 const SECOND = 1000
 const MINUTE = 60 * SECOND
 const FULL_PULL = 'cloud.force_full_pull'
-const OVERLAP_MS = 90 * SECOND
 const LIST_MS = 3 * SECOND
-
-/** The back office's and the till's clocks differ a little: what was written around the last pull is asked again. */
-export function sinceWithOverlap(last: string | null): string | null {
-  if (!last) return null
-  const at = readStamp(last)
-  return at === null ? last : utcStamp(at - OVERLAP_MS)
-}
 
 /** One pull from start to end. Without token or network nothing changes and the next one tries again. */
 export async function syncOnce(till: Till): Promise<PullResult> {

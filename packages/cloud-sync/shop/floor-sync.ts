@@ -14,6 +14,7 @@ import {
   knowsShopFloor,
   markFloorDirty,
   noteAdoptedFloor,
+  notePushFailure,
   noteSeenFloor,
   planSize,
   pushLocalFloor,
@@ -28,7 +29,10 @@ async function sync(till: Till, question: Question): Promise<FloorSync> {
   const { db, cloud, log } = till
   if (!cloud.token()) return { ok: false, reason: 'no_pos_token' }
   const answer = await cloud.request({ path: '/api/pos/tables', timeoutMs: 15_000, background: true })
-  if (!answer.ok) return { ok: false, reason: answer.status ? `http_${answer.status}` : 'net' }
+  if (!answer.ok) {
+    if (getFloorDirty(db)) notePushFailure(till, answer)
+    return { ok: false, reason: answer.status ? `http_${answer.status}` : 'net' }
+  }
   const sent = answer.json
   if (!isAbout(sent, 'rooms', 'tables')) return { ok: false, reason: 'bad_payload' }
   const rooms = recordsOf(sent.rooms) ?? []

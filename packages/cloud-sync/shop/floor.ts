@@ -6,6 +6,7 @@ import { type Fields, fieldsOf, numberOr, oneOf, recordsOf, textOf } from '@zolt
 import { numberOf } from '@zoltpos/pos-core/money'
 import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import { inTurn } from '@zoltpos/runtime/memory'
+import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import { deliver, noteOutcome } from '../line/delivery'
 import type { Queue } from '../line/queue'
@@ -122,17 +123,7 @@ async function push(till: Till): Promise<FloorPush> {
   const plan = localPlan(till.db)
   till.db.write((tx) => noteSentFloor(tx, plan))
   const answer = await deliver(till, { path: '/api/pos/floor', body: plan })
-  const base = till.cloud.base()
-  const told = answer.json === undefined ? '' : JSON.stringify(answer.json).slice(0, 300)
-  if (!answer.ok) {
-    noteOutcome(till, FLOOR, answer)
-    const reason = answer.status
-      ? `HTTP ${answer.status} @ ${base}${told && ` · ${told}`}`
-      : `net @ ${base} · ${answer.reason}`
-    till.log.warn(answer.status ? '[floor] push refusé par le cloud:' : '[floor] push impossible:', reason)
-    notePushError(till, reason)
-    return { ok: false, reason }
-  }
+  if (!answer.ok) return { ok: false, reason: notePushFailure(till, answer) }
   const kept = fieldsOf(answer.json)
   const count = (list: unknown) => (Array.isArray(list) ? list.length : -1)
   const counts = { serverRooms: count(kept.rooms), serverTables: count(kept.tables) }
@@ -140,7 +131,7 @@ async function push(till: Till): Promise<FloorPush> {
     const size = Buffer.byteLength(JSON.stringify(plan))
     const reason =
       `le serveur a gardé ${counts.serverRooms}/${counts.serverTables} au lieu de ` +
-      `${plan.rooms.length}/${plan.tables.length} (salles/tables) @ ${base} · corps envoyé ${size} o · réponse: ${told}`
+      `${plan.rooms.length}/${plan.tables.length} (salles/tables) @ ${till.cloud.base()} · corps envoyé ${size} o · réponse: ${beginningOf(answer)}`
     till.log.warn('[floor] push accepté mais incomplet:', reason)
     notePushError(till, reason)
     // What is left of a plan is no newer one either.
@@ -158,6 +149,21 @@ async function push(till: Till): Promise<FloorPush> {
   })
   return { ok: true, ...counts }
 }
+
+/** An edit stays here: the back office has refused it, or nobody could ask whether it has a newer plan. */
+export function notePushFailure(till: Till, answer: Extract<CloudAnswer, { ok: false }>): string {
+  noteOutcome(till, FLOOR, answer)
+  const base = till.cloud.base()
+  const told = beginningOf(answer)
+  const reason = answer.status
+    ? `HTTP ${answer.status} @ ${base}${told && ` · ${told}`}`
+    : `net @ ${base} · ${answer.reason}`
+  till.log.warn(answer.status ? '[floor] push refusé par le cloud:' : '[floor] push impossible:', reason)
+  notePushError(till, reason)
+  return reason
+}
+
+const beginningOf = ({ json }: CloudAnswer) => (json === undefined ? '' : JSON.stringify(json).slice(0, 300))
 
 const notePushError = ({ db, clock }: Till, reason: string) =>
   db.write((tx) => keep(tx, PUSH_ERROR, `${utcStamp(clock.now())} — ${reason}`))

@@ -288,6 +288,8 @@ const TABLES = [
     attempts INTEGER NOT NULL DEFAULT 0,
     updated_at TEXT NOT NULL
   )`,
+  // Which fields of a row that waits to go up were changed here
+  'CREATE TABLE IF NOT EXISTS own_edits (name TEXT PRIMARY KEY, since TEXT NOT NULL, fields TEXT NOT NULL)',
   `CREATE TABLE IF NOT EXISTS loyalty_outbox (
     id TEXT PRIMARY KEY,
     customer_id TEXT NOT NULL,

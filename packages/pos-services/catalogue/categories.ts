@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { pushCategoryDelete, pushCategoryUpsert } from '@zoltpos/cloud-sync/catalogue/catalog-outbox'
+import { noteEdit } from '@zoltpos/cloud-sync/line/own-edits'
 import { catalogueAtHand } from '@zoltpos/cloud-sync/pull/master'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import type { Till } from '@zoltpos/till/till'
@@ -43,7 +44,11 @@ export function createCategory(till: Till, category: NewCategory): { id: string 
 
 export function updateCategory(till: Till, id: string, patch: CategoryPatch): { ok: true } {
   const update = buildUpdate('categories', patch, WRITABLE, id)
-  if (update) till.db.write((tx) => tx.prepare(update.sql).run(...update.params))
+  if (update)
+    till.db.write((tx) => {
+      noteEdit(tx, 'categories', id, patch)
+      tx.prepare(update.sql).run(...update.params)
+    })
   pushCatFresh(till, id)
   return { ok: true }
 }

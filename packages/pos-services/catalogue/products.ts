@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { pushProductDelete, pushProductUpsert } from '@zoltpos/cloud-sync/catalogue/catalog-outbox'
+import { noteEdit } from '@zoltpos/cloud-sync/line/own-edits'
 import { ensureMasterFresh } from '@zoltpos/cloud-sync/pull/master'
 import { loadCountryRules, loadMerchantProfile } from '@zoltpos/fiscal-engine/merchant-profile'
 import { logActivity } from '@zoltpos/local-db/activity'
@@ -154,7 +155,11 @@ const lastOf = (db: Db, categoryId: string | null | undefined) =>
 export function updateProduct(till: Till, id: string, patch: ProductPatch): { ok: true } {
   refuseReserved(patch.barcode)
   const update = buildUpdate('products', patch, WRITABLE, id)
-  if (update) till.db.write((tx) => tx.prepare(update.sql).run(...update.params))
+  if (update)
+    till.db.write((tx) => {
+      noteEdit(tx, 'products', id, patch)
+      tx.prepare(update.sql).run(...update.params)
+    })
   pushProdFresh(till, id, patch.staff_id)
   return { ok: true }
 }
@@ -202,7 +207,10 @@ const cleanIds = (ids: unknown[]) => ids.map((id) => String(id ?? '')).filter(Bo
 function setActive(till: Till, ids: string[], active: 0 | 1) {
   till.db.write((tx) => {
     const update = tx.prepare('UPDATE products SET active = ? WHERE id = ?')
-    for (const id of ids) update.run(active, id)
+    for (const id of ids) {
+      noteEdit(tx, 'products', id, { active })
+      update.run(active, id)
+    }
   })
 }
 

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { PATIENCE_MS } from '@zoltpos/cloud-sync/line/online-flag'
+import { noteEdit } from '@zoltpos/cloud-sync/line/own-edits'
 import { pullCustomers, scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
 import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/people/points-told'
 import { HOLDS_CARD } from '@zoltpos/cloud-sync/people/snapshot-people'
@@ -130,9 +131,11 @@ export function createCustomer(till: Till, customer: NewCustomer): { id: string 
 
 export function updateCustomer(till: Till, id: string, patch: CustomerPatch): { ok: true } {
   const { country, ...others } = patch
-  const update = buildUpdate('customers', country?.trim() ? patch : others, WRITABLE, id)
+  const change = country?.trim() ? patch : others
+  const update = buildUpdate('customers', change, WRITABLE, id)
   if (!update) return { ok: true }
   till.db.write((tx) => {
+    noteEdit(tx, 'customers', id, change)
     takeFromDeleted(tx, patch.loyalty_card)
     const before = pointsOf(tx, id)
     tx.prepare(update.sql).run(...update.params)
@@ -152,6 +155,7 @@ function takeFromDeleted(tx: Tx, card: string | null | undefined) {
 
 export function deleteCustomer(till: Till, id: string): { ok: true } {
   till.db.write((tx) => {
+    noteEdit(tx, 'customers', id, { active: 0 })
     tx.prepare('UPDATE customers SET active = 0 WHERE id = ?').run(id)
     markChanged(tx, id, till.clock.now())
   })

@@ -1,0 +1,96 @@
+import { retryCatalogOutbox } from '@zoltpos/cloud-sync/catalogue/catalog-outbox'
+import { pushLocalCustomers } from '@zoltpos/cloud-sync/people/customers'
+import { syncMasterOnce } from '@zoltpos/cloud-sync/pull/master'
+import { syncOnce } from '@zoltpos/cloud-sync/pull/pull'
+import type { TestTill } from '@zoltpos/till/testing'
+import { beforeEach, expect, test } from 'vitest'
+import type { BackOffice } from '../../tools/back-office/back-office'
+import type { Item } from '../../tools/back-office/shop'
+import { startConnected } from '../../tools/back-office/testing'
+import { catalogueChannels } from '../catalogue/channels'
+import { customerChannels } from '../customers/channels'
+
+// The owner changes at home what somebody edits at the till, before the till has heard of it.
+
+let office: BackOffice
+let till: TestTill
+let call: ReturnType<typeof catalogueChannels> & ReturnType<typeof customerChannels>
+beforeEach(async () => {
+  ;({ office, till } = await startConnected())
+  call = { ...catalogueChannels(till), ...customerChannels(till) }
+  await syncOnce(till)
+  await syncMasterOnce(till)
+})
+
+type List = 'categories' | 'products' | 'customers'
+const there = (list: List, id: string): Item => office.shop[list].find((item) => item.id === id)!
+const changeThere = (list: List, id: string, change: object) =>
+  office.change(() => Object.assign(there(list, id), change))
+
+async function sendAll() {
+  await retryCatalogOutbox(till, { immediate: true })
+  await pushLocalCustomers(till)
+}
+
+test.each<[List, string, object, () => unknown, object]>([
+  [
+    'products',
+    'spritz',
+    { price: 9.5, vat_rate: 22, sort_order: 7, notes: 'cold', category_id: 'new at home', barcode: null },
+    () => call['db:products:update']('spritz', { name: 'Spritz!' }),
+    { name: 'Spritz!' },
+  ],
+  [
+    'categories',
+    'pizze',
+    { name: 'Pizze al taglio', color: '#123456' },
+    () => call['db:categories:update']('pizze', { printer_target: 'bar' }),
+    { printer_target: 'bar' },
+  ],
+  [
+    'customers',
+    'customer-1',
+    { full_name: 'Anna Rossi', city: 'Bologna', loyalty_points: 500 },
+    () => call['db:customers:update']('customer-1', { phone: '1' }),
+    { phone: '1' },
+  ],
+])('%s: what was changed at the till goes up, and nothing else', async (list, id, home, edit, own) => {
+  for (const line of ['well', 'cut'] as const) {
+    const mend = line === 'cut' ? office.fault({ status: 503 }) : () => {}
+    edit()
+    changeThere(list, id, home)
+    await sendAll()
+    mend()
+    await sendAll()
+    expect(there(list, id)).toMatchObject({ ...home, ...own })
+    const sent = office.requests.findLast(
+      ({ method, path }) => method === 'POST' && path.endsWith(`/${list}`),
+    )
+    expect(sent?.body).toMatchObject({ ...home, ...own })
+  }
+})
+
+test('an article keeps the notes of which only a pull tells', async () => {
+  changeThere('products', 'spritz', { notes: 'cold' })
+  await syncOnce(till)
+  await syncMasterOnce(till)
+  call['db:products:update']('spritz', { price: 7 })
+  await sendAll()
+  expect(there('products', 'spritz')).toMatchObject({ price: 7, notes: 'cold' })
+})
+
+test('an article that was taken off at home doesn’t come back with a price from the till', async () => {
+  changeThere('products', 'spritz', { active: 0 })
+  call['db:products:update']('spritz', { price: 7 })
+  await sendAll()
+  expect(there('products', 'spritz')).toMatchObject({ price: 7, active: 0 })
+  await syncOnce(till)
+  expect(till.db.prepare("SELECT active FROM products WHERE id = 'spritz'").get()).toEqual({ active: 0 })
+})
+
+test('whoever was erased at home is told to nobody any more', async () => {
+  call['db:customers:update']('customer-1', { phone: '1' })
+  changeThere('customers', 'customer-1', { phone: null, email: null, loyalty_card: null, active: 0 })
+  await sendAll()
+  expect(there('customers', 'customer-1').phone).toBeNull()
+})
