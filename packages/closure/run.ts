@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { isTraining, rtIsEnabled } from '@zoltpos/fiscal-engine/devices'
+import { writeSetting } from '@zoltpos/local-db/settings'
 import type { Tx } from '@zoltpos/local-db/store'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2 } from '@zoltpos/pos-core/money'
@@ -124,6 +125,8 @@ function finish(tx: Tx, id: string, input: ZInput, { clock, log }: ClosureTill):
     `UPDATE cash_movements SET closed_z_at = ?, closed_z_id = ? WHERE id IN (SELECT value FROM json_each(?))`,
   ).run(utcStamp(now), id, JSON.stringify([...cashIds, ...recountedIds]))
   endLateChanges(tx, id, snapshot.later)
+  // For a backup from before this Z.
+  writeSetting(tx, 'z.closed_until', snapshot.until)
   tx.prepare(
     `UPDATE z_closures SET status = 'done', receipt_count = ?, ids_hash = ?, totals_json = ?, finished_at = ?
      WHERE id = ?`,

@@ -62,6 +62,8 @@ export interface ZSnapshot {
   /** When the first and the last counted receipt were made, on the till's wall. */
   firstAt: string | null
   lastAt: string | null
+  /** What was sold before is in this closure or an earlier one. */
+  until: string
 }
 
 export interface ClosedPeriod {
@@ -115,6 +117,7 @@ export function zSnapshot(db: Db, period: ClosedPeriod, now: Instant, allSales =
     later: changes.filter(({ later }) => later),
     firstAt: wallTime(counted[0]?.at),
     lastAt: wallTime(counted.at(-1)?.at),
+    until: movements[float]?.at ?? [...salesSince].sort()[0]!,
   }
 }
 

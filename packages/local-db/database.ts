@@ -1,6 +1,8 @@
+import path from 'node:path'
 import type { Log } from '@zoltpos/runtime/log'
 import { type Connection, databaseOpener } from './file/connection'
 import { type DbFailure, type DbInfo, prepareDatabase } from './file/prepare'
+import { keepGivenNumbers } from './given-numbers'
 import { seedDemoData } from './schema/defaults'
 import { completeSchema, runMigrations } from './schema/migrate'
 import { createStore, type Store } from './store'
@@ -49,7 +51,11 @@ export function initDatabase(host: DatabaseHost): Store {
   if (!prepared.ok) throw new DbUnavailableError(prepared.failure)
   const { db: connection, info } = prepared
   try {
-    const store = setUp(connection, host.locale || 'fr')
+    const store = keepGivenNumbers(
+      setUp(connection, host.locale || 'fr'),
+      path.join(host.dir, 'zoltpos-data.numbers'),
+      host.log,
+    )
     runtimes.set(store, { info, host, dbSalt: info.encrypted ? saltOf(connection) : null })
     return store
   } catch (error) {

@@ -1,0 +1,107 @@
+import fs from 'node:fs'
+import { messageOf } from '@zoltpos/pos-core/message-of'
+import type { Log } from '@zoltpos/runtime/log'
+import type { Db, Store, Tx } from './store'
+import { storedRecord } from './stored-json'
+
+/** What only grows, and others go by. */
+const GIVEN = `SELECT json_object(
+  'receipts', (SELECT json_group_object(year, counter) FROM receipt_counters),
+  'invoices', (SELECT json_group_object(year, counter) FROM invoice_counters),
+  'settings', (SELECT json_group_object(key, value) FROM settings WHERE key IN ('fdm.event_counter',
+    'fdm.report_counter', 'fdm.signed_revision', 'fdm.last_z_booking_date', 'z.closed_until')),
+  'chain', (SELECT json_array(chain_id, seq, last_hash) FROM integrity_chain_state)) AS given`
+
+const counters = (table: string, name: string) =>
+  `INSERT INTO ${table} (year, counter) SELECT key, value FROM json_each(?, '$.${name}') WHERE type = 'integer'
+   ON CONFLICT(year) DO UPDATE SET counter = excluded.counter WHERE excluded.counter > counter`
+
+const closed = (table: string) =>
+  `UPDATE ${table} SET closed_z_at = until, closed_z_id = until
+   FROM (SELECT ? ->> '$.settings."z.closed_until"' AS until)
+   WHERE closed_z_at IS NULL AND datetime(created_at) < until`
+
+const CARRY_ON = [
+  counters('receipt_counters', 'receipts'),
+  counters('invoice_counters', 'invoices'),
+  // Of two numbers the longer text is the larger one; times are equally long.
+  `INSERT INTO settings (key, value) SELECT key, value FROM json_each(?, '$.settings') WHERE type = 'text'
+   ON CONFLICT(key) DO UPDATE SET value = excluded.value
+   WHERE (length(excluded.value), excluded.value) > (length(value), value)`,
+  `INSERT INTO integrity_chain_state (id, chain_id, seq, last_hash)
+   SELECT 1, chain ->> 0, chain ->> 1, chain ->> 2 FROM (SELECT ? -> '$.chain' AS chain) WHERE chain ->> 0 IS NOT NULL
+   ON CONFLICT(id) DO UPDATE SET seq = excluded.seq, last_hash = excluded.last_hash WHERE excluded.seq > seq`,
+  // A day that has its Z gets no second one.
+  closed('receipts'),
+  closed('cash_movements'),
+  `UPDATE late_changes SET closed_z_id = until FROM (SELECT ? ->> '$.settings."z.closed_until"' AS until)
+   WHERE closed_z_id IS NULL AND changed_at < until`,
+  `DELETE FROM settings WHERE key IN ('fdm.booking_period_id', 'fdm.booking_date') AND
+   (SELECT value FROM settings WHERE key = 'fdm.booking_date') <= ? ->> '$.settings."fdm.last_z_booking_date"'`,
+]
+
+/**
+ * Keeps the last numbers beside the database, too. Whoever goes back to a backup puts it in the database's place, and
+ * guests, back office and fiscal module have papers that it doesn't know: their numbers are not given again.
+ */
+export function keepGivenNumbers(store: Store, file: string, log: Log): Store {
+  let kept = readNumbers(file)
+  const given = () => store.prepare<{ given: string }>(GIVEN).get()!.given
+  const attempt = (step: () => void) => {
+    try {
+      step()
+    } catch (error) {
+      log.error('[db] numérotation :', messageOf(error))
+    }
+  }
+  const keep = () =>
+    attempt(() => {
+      const now = given()
+      if (now !== kept) writeNumbers(file, now)
+      kept = now
+    })
+
+  attempt(() => {
+    if (given() !== kept && store.write((tx) => carryOn(tx, kept)))
+      log.warn('[db] base plus ancienne que ses documents : leur numérotation continue')
+  })
+  keep()
+  return {
+    ...store,
+    write(work, options) {
+      try {
+        return store.write(work, options)
+      } finally {
+        keep()
+      }
+    },
+  }
+}
+
+/** Answers whether the database was behind. */
+function carryOn(tx: Tx, kept: string): boolean {
+  if (!storedRecord(kept) || isOfAnotherTill(tx, kept)) return false
+  const changes = CARRY_ON.map((sql) => tx.prepare(sql).run(kept).changes)
+  return changes.some((rows) => rows > 0)
+}
+
+const isOfAnotherTill = (db: Db, kept: string) =>
+  db.prepare("SELECT 1 FROM integrity_chain_state WHERE chain_id <> ? ->> '$.chain[0]'").get(kept) !==
+  undefined
+
+function readNumbers(file: string): string {
+  try {
+    return fs.readFileSync(file, 'utf8').trim()
+  } catch {
+    return ''
+  }
+}
+
+const LENGTH = 1024
+
+/** In place and always as long, so a power cut leaves the old ones or the new ones. Nobody waits for the disk. */
+function writeNumbers(file: string, given: string) {
+  const handle = fs.openSync(file, fs.constants.O_WRONLY | fs.constants.O_CREAT, 0o600)
+  fs.writeSync(handle, given.padEnd(LENGTH), 0)
+  fs.fdatasync(handle, () => fs.close(handle))
+}
