@@ -296,6 +296,14 @@ test('a table goes into the trash only when no till has guests at it', async () 
   expect(call['db:tables:list']().map(({ id }) => id)).toEqual(['A', 'C'])
 })
 
+test('the table that was deleted last lies on top of the trash, however much is in it', async () => {
+  for (let n = 0; n < 20; n++)
+    run("INSERT INTO tables (id, room_id, name, active) VALUES (?, 'room', 'Old', 0)", `old ${n}`)
+  for (const id of ['B', 'A']) await call['db:tables:delete'](id)
+  const trash = call['db:tables:list-deleted']().map(({ id }) => id)
+  expect([trash.slice(0, 2), trash.length]).toEqual([['A', 'B'], 20])
+})
+
 describe('a new table', () => {
   const places = () =>
     call['db:tables:list']().map(({ name, x, y, width, height }) => `${name} ${x},${y} ${width}×${height}`)

@@ -62,6 +62,7 @@ export function completeSchema(database: Sqlite.Database) {
       WHERE loyalty_customer_id IS NOT NULL;
     CREATE INDEX IF NOT EXISTS idx_receipts_resting ON receipts (created_at) WHERE cloud_status = 'failed';
     CREATE INDEX IF NOT EXISTS idx_activity_refunds ON activity_log (entity_id) WHERE action = 'receipt.refund';
+    CREATE INDEX IF NOT EXISTS idx_activity_tables ON activity_log (entity_id) WHERE action = 'tables.delete';
     CREATE INDEX IF NOT EXISTS idx_activity_waiting ON activity_log (cloud_pushed_at, created_at, id)
       WHERE cloud_pushed_at IS NULL;
     CREATE INDEX IF NOT EXISTS idx_customers_waiting ON customers (id) WHERE pending_push = 1;

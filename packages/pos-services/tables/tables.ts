@@ -142,11 +142,14 @@ export async function deleteTable(till: Till, id: string): Promise<TableDeletion
   return { ok: true }
 }
 
+/** The last that somebody deleted here come first: one of them may have been a mistake. */
 export const listDeletedTables = ({ db }: Till): DeletedTable[] =>
   db
     .prepare<DeletedTable>(
       `SELECT t.*, r.name AS room_name FROM tables t LEFT JOIN rooms r ON r.id = t.room_id
-       WHERE t.active = 0 ORDER BY t.id DESC LIMIT 20`,
+       WHERE t.active = 0
+       ORDER BY (SELECT MAX(rowid) FROM activity_log WHERE action = 'tables.delete' AND entity_id = t.id) DESC, t.id DESC
+       LIMIT 20`,
     )
     .all()
 
