@@ -514,6 +514,22 @@ test('a dish that one till has sent isn’t cooked again because another one cha
   expect(papers.filter(({ text }) => text.includes(' - very hot'))).toHaveLength(1)
 })
 
+test('cooks read the same name and waiter from a till that speaks another language', async () => {
+  const { printer, papers } = openPrinters('kitchen')
+  const [here, there] = [openShop({ printer }), openShop({ printer })]
+  there.till.settings.set('app_language', 'it')
+  const { id } = here.orders['db:orders:create']({ table_id: 't4', staff_id: 'ada' })
+  await here.add({ order_id: id, product_name: 'Soup', unit_price: 5 })
+  await here.orders['db:orders:fire-all'](id)
+  await adopt(there, { ...announced(here), table_id: 't4' })
+  await there.add({ order_id: id, product_name: 'Beer', unit_price: 4 })
+  await there.orders['db:orders:fire-all'](id)
+  expect(papers.map(({ text }) => text[1])).toEqual([
+    expect.stringMatching(/^Table 4 - Ada - /),
+    expect.stringMatching(/^Tavolo 4 - Ada - /),
+  ])
+})
+
 test('of a table that has moved, cooks read the name on their paper from each till', async () => {
   const { printer, papers } = openPrinters('kitchen')
   const [here, there] = [openShop({ printer }), openShop({ printer })]

@@ -2,7 +2,7 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import { localStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
-import { comandaLabels } from './labels'
+import { comandaLabels, isSameName } from './labels'
 
 interface Heading {
   table_name: string | null
@@ -42,10 +42,12 @@ export function comandaHeader(till: Pick<Till, 'db' | 'clock'>, orderId: string)
   const { who, sent } = nameNow(till, orderId)
   const first = firstName(till.db, orderId)
   const names = who.split(JOINT)
-  const before = first?.who.split(JOINT).filter((name) => name && !names.includes(name)) ?? []
+  const before = first?.who.split(JOINT).filter((name) => name && !isAmong(names, name)) ?? []
   const name = [who, before.length && `(${before.join(JOINT)})`].filter(Boolean).join(' ')
   return [name, first?.who === '' ? first.sent : sent].filter(Boolean).join(JOINT)
 }
+
+const isAmong = (names: readonly string[], name: string) => names.some((each) => isSameName(each, name))
 
 export const firstName = (db: Db, orderId: string) =>
   db.prepare<Name>('SELECT who, sent FROM kitchen_named WHERE order_id = ?').get(orderId)
@@ -56,10 +58,11 @@ export function addName(tx: Tx, orderId: string, name: unknown) {
   const known = firstName(tx, orderId)
   // One that is found by its time has no other name.
   if (!textOf(who) || known?.who === '') return
-  const names = new Set([known?.who, textOf(who)].flatMap((who) => who?.split(JOINT) ?? []))
+  const names = known?.who.split(JOINT) ?? []
+  const others = textOf(who).split(JOINT)
   tx.prepare('INSERT OR REPLACE INTO kitchen_named (order_id, who, sent) VALUES (?, ?, ?)').run(
     orderId,
-    [...names].join(JOINT),
+    [...names, ...others.filter((name) => !isAmong(names, name))].join(JOINT),
     known?.sent ?? textOf(sent),
   )
 }

@@ -109,6 +109,12 @@ const comandaLang = (db: Db): Language => languageOf(readSetting(db, 'app_langua
 
 export const comandaLabels = (db: Db): ComandaLabels => LABELS[comandaLang(db)]
 
+const tableWords = Object.values(LABELS).map(({ table }) => table)
+const TABLE = new RegExp(`^(${tableWords.join('|')}) `)
+
+/** Whoever signs in may choose another language; the table stays the same. */
+export const isSameName = (one: string, other: string) => one.replace(TABLE, '') === other.replace(TABLE, '')
+
 /** The shop's own name of a course, else the usual one. */
 export function courseNameFor(db: Db, course: number, labels = comandaLabels(db)): string {
   const own =

@@ -190,7 +190,8 @@ function merge(
   }
 }
 
-function openPeerOrder(tx: Tx, orderId: string, { table_id, type, guests, items, training }: PeerOrder) {
+function openPeerOrder(tx: Tx, orderId: string, peer: PeerOrder) {
+  const { table_id, type, guests, staff_id, items, training } = peer
   insertRow<Partial<Order>>(tx, 'orders', {
     id: orderId,
     type: type ?? 'dine-in',
@@ -198,6 +199,7 @@ function openPeerOrder(tx: Tx, orderId: string, { table_id, type, guests, items,
     status: items?.length ? 'in-progress' : 'open',
     table_id: knownId(tx, 'tables', table_id),
     guests: guests ?? 1,
+    staff_id: knownId(tx, 'staff', staff_id),
     price_list: 1,
     training: training === 1 ? 1 : 0,
   })

@@ -10,6 +10,8 @@ export interface PeerOrder {
   table_id?: string | null
   type?: OrderType
   guests?: number
+  /** Who serves it. Until 1.3: tills of 1.2.3 don't say. */
+  staff_id?: string | null
   items?: PeerLine[]
   deleted_ids?: string[]
   /** Which of two copies is the later one. Until 1.3: tills of 1.1 don't count their changes. */

@@ -36,6 +36,7 @@ interface OrderSnapshot {
   suite_mode: 0 | 1
   notes: string | null
   customer_id: string | null
+  staff_id: string | null
   deleted_ids: string[]
   receipts: PaidPart[]
   waits: 0 | 1
@@ -58,7 +59,7 @@ export function peerOrderSnapshot(db: Db, orderId: string): OrderSnapshot | null
     >(
       `SELECT COALESCE(paid_amount, 0) AS paid_amount, COALESCE(prepaid_total, 0) AS prepaid_total, discount_type,
          COALESCE(discount_value, 0) AS discount_value, COALESCE(loyalty_redeemed, 0) AS loyalty_redeemed,
-         peer_paid_qty, revision, terms_revision, training, suite_mode, notes,
+         peer_paid_qty, revision, terms_revision, training, suite_mode, notes, staff_id,
          COALESCE(customer_id, unknown_customer) AS customer_id
        FROM orders WHERE id = ?`,
     )
