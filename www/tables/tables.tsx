@@ -16,6 +16,7 @@ import { useNavigate } from 'react-router'
 import { useFlag } from '../state/config'
 import { usePeerTablesStore } from '../state/peer-tables'
 import { Button } from '../ui/button'
+import { mergeClassNames } from '../ui/class-names'
 import { lazyPage } from '../ui/lazy-page'
 import { LoadingScreen } from '../ui/loading-screen'
 import { Places } from '../ui/places'
@@ -103,17 +104,22 @@ function Counts() {
   const counts = [
     t('tables.free_count', { count: room.length - occupied }),
     t('tables.occupied_count', { count: occupied }),
-    reserved > 0 && t('tables.reserved_count_zoltbook', { count: reserved }),
   ]
   return (
-    <>
-      <p className="text-sm text-muted-foreground tabular-nums">{counts.filter(Boolean).join(' · ')}</p>
-      {withBookings && bookings.isStale && (
-        <p role="status" className="text-sm font-medium text-warning-ink">
-          {t('tables.reservations_stale')}
+    <div className="text-sm text-muted-foreground tabular-nums">
+      <p>{counts.join(' · ')}</p>
+      {/* Keeps its line: what the booking service says moves no table. */}
+      {withBookings && (
+        <p
+          role="status"
+          className={mergeClassNames('min-h-5', bookings.isStale && 'font-medium text-warning-ink')}
+        >
+          {bookings.isStale
+            ? t('tables.reservations_stale')
+            : reserved > 0 && t('tables.reserved_count_zoltbook', { count: reserved })}
         </p>
       )}
-    </>
+    </div>
   )
 }
 

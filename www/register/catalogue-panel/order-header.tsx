@@ -38,7 +38,7 @@ export function OrderHeader() {
         </span>
         {/* A new order gets its number a moment later: with its place kept, no article moves. */}
         <span
-          className={`text-xs font-normal tabular-nums text-muted-foreground ${orderId ? '' : 'invisible'}`}
+          className={`w-14 text-xs font-normal tabular-nums text-muted-foreground ${orderId ? '' : 'invisible'}`}
         >
           #{orderId?.slice(-6) ?? '000000'}
         </span>
