@@ -693,6 +693,7 @@ test('tickets on the kitchen list end with their lines', async () => {
     ['/api/pos/kds/list', undefined],
     ['/api/pos/kds/history?station=kitchen&hours=24&limit=200', undefined],
     ['/api/pos/kds/k/status', { status: 'ready' }],
+    ['/api/pos/kds/history?station=bar&hours=24&limit=200', undefined],
     ['/api/pos/kds/b%2F1/status', { status: 'cancelled' }],
     ['/api/pos/kds/b2/status', { status: 'cancelled' }],
   ])
@@ -715,18 +716,21 @@ test('a back office that keeps no kitchen list is not asked for it again and aga
 })
 
 test('a dish that was marked ready by mistake is on the kitchen list again, once', async () => {
-  const tickets: object[] = []
+  const tickets: { id: string; local_ref: string; status: string }[] = []
   const cloud = testCloud(() => accepted({ tickets }))
   const shop = openShop({ cloud })
   const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
   const pizza = await line(shop, id, { product_id: 'pizza' })
   await shop.orders['db:orders:fire-all'](id)
-  await shop.orders['db:order-items:update'](pizza, { status: 'ready' })
   await shop.till.clock.advance(900)
   tickets.push(
-    { id: 'k', local_ref: `${id}:kitchen`, status: 'ready' },
-    { id: 'k2', local_ref: `${id}:kitchen#1`, status: 'ready' },
+    { id: 'k', local_ref: `${id}:kitchen`, status: 'new' },
+    { id: 'k2', local_ref: `${id}:kitchen#1`, status: 'new' },
+    { id: 'k3', local_ref: `${id}:kitchen#2`, status: 'ready' },
   )
+  await shop.orders['db:order-items:update'](pizza, { status: 'ready' })
+  await shop.till.clock.advance(900)
+  for (const ticket of tickets) ticket.status = 'ready'
   cloud.asked.length = 0
   await shop.orders['db:order-items:update'](pizza, { status: 'preparing' })
   await shop.till.clock.advance(900)

@@ -216,8 +216,10 @@ test('a dish that was finished on a display and at the till is made again when i
   const first = await order()
   await listed('new')
   await kdsSetStatus(display, office.shop.tickets[0]!.id, 'served')
-  await orders['db:order-items:update'](first, { status: 'ready' })
-  await listed('served')
+  for (const status of ['ready', 'preparing', 'ready'] as const) {
+    await orders['db:order-items:update'](first, { status })
+    await listed('served')
+  }
   const second = await order()
   await listed('served', 'new')
   await orders['db:order-items:update'](second, { status: 'ready' })
@@ -274,6 +276,30 @@ test('a dish that went back to the kitchen is made again when it is ordered agai
   await orders['db:order-items:remove'](again)
   await toMake([])
   expect(office.shop.tickets.map(({ status }) => status)).toEqual(['served', 'cancelled'])
+})
+
+test('the only dish of a table is made again when it was served, taken off and ordered again', async () => {
+  const { office, till } = await startConnected()
+  await syncOnce(till)
+  const display = connectTill(office, { token: `${office.token}-kitchen` })
+  const orders = orderChannels(till)
+  const { id: order_id } = orders['db:orders:create']({ type: 'counter' })
+  const listed = async (...wanted: string[]) => {
+    await till.clock.advance(900)
+    await vi.waitFor(() => expect(office.shop.tickets.map(({ status }) => status)).toEqual(wanted))
+  }
+  const order = async () => {
+    const added = await orders['db:order-items:add']({ order_id, product_name: 'Pizza', unit_price: 10 })
+    await orders['db:orders:fire-all'](order_id)
+    return added.id!
+  }
+  const pizza = await order()
+  await listed('new')
+  await kdsSetStatus(display, office.shop.tickets[0]!.id, 'served')
+  await orders['db:order-items:remove'](pizza)
+  await listed('cancelled')
+  await order()
+  await listed('cancelled', 'new')
 })
 
 test('tables that get one bill: what the cooks have finished is not made again', async () => {

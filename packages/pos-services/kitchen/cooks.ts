@@ -145,13 +145,11 @@ function newsOf(till: Till, tx: Tx, orderId: string, now: Read): Slip[] {
   const wasReady = ({ line }: SentDish) =>
     kept.dishes.some((dish) => dish.line === line && dish.status === 'ready')
   const back = now.dishes.filter((dish) => dish.status === 'preparing' && wasReady(dish))
+  for (const line of toMake({ dishes: back })) forgetFinished(tx, orderId, line)
   noteUndelivered(till, tx, orderId, {
     lost: kept.dishes.map(({ station }) => station),
     back: back.map(({ station }) => station),
-    done: [
-      ...toMake(kept).filter((line) => !toMake(now).includes(line)),
-      ...(back.length ? forgetFinished(tx, orderId) : []),
-    ],
+    done: toMake(kept).filter((line) => !toMake(now).includes(line)),
   })
   return asFarAsRead(tx, slipsOf(kept, now))
 }

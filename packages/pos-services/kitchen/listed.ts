@@ -1,3 +1,4 @@
+import { isPermanentRejection } from '@zoltpos/cloud-sync/line/refusals'
 import { type KitchenListAnswer, kdsHistory, ticketsOf } from '@zoltpos/cloud-sync/orders/kitchen-list'
 import type { Db } from '@zoltpos/local-db/store'
 import { type KdsItem, STATIONS, type Station, type TicketStatus } from '@zoltpos/pos-core/kitchen-display'
@@ -19,8 +20,9 @@ export const openOn = (list: KitchenListAnswer): Tickets | null =>
 export async function servedTickets(till: Till, stations: readonly Station[]): Promise<Tickets | null> {
   const tickets: Tickets = []
   for (const answer of await Promise.all(stations.map((station) => kdsHistory(till, station, HOURS)))) {
-    if (!answer.ok) return null
-    tickets.push(...normalizeTickets(ticketsOf(answer.data)).filter(({ status }) => status === 'served'))
+    if (answer.ok)
+      tickets.push(...normalizeTickets(ticketsOf(answer.data)).filter(({ status }) => status === 'served'))
+    else if (!isPermanentRejection(answer)) return null
   }
   return tickets
 }

@@ -20,7 +20,7 @@ import type { LineStatus } from '../orders/bill/order'
 import { noteDisplays } from './displays'
 import { isCooking, linesOfOrder, listedDish, stationFinder } from './lines'
 import { finishedThere, isTicketOf, openOn, servedTickets } from './listed'
-import { forget, keepFinished, type ReturnedDish, returnedOf } from './returned'
+import { forgetFinished, keepFinished, type ReturnedDish, returnedOf } from './returned'
 import { orderNote } from './ticket'
 import { noteDelivered, noteSettled, type Undelivered, undelivered } from './undelivered'
 
@@ -107,10 +107,18 @@ async function pushTickets(till: Till, orderId: string, change: Undelivered): Pr
       if (back.includes(station) && !(await takeBack(till, orderId, await listedAt(station)))) return false
       done = isDone(await kdsPush(till, ticketOf(order, orderId, station, lines, off))) && done
     } else if (action.kind === 'status') {
-      done = (await setTickets(till, orderId, await listedAt(station), action.status)) && done
+      const open = await listedAt(station)
+      // Of what nobody has on the bill any more: the next dish of its kind would be taken for it.
+      const served = action.status === 'cancelled' ? await servedAt(till, orderId, station) : []
+      done = (await setTickets(till, orderId, open && served && [...open, ...served], action.status)) && done
     }
   }
   return done
+}
+
+async function servedAt(till: Till, orderId: string, station: Station) {
+  const served = await servedTickets(till, [station])
+  return served?.filter(({ local_ref }) => isTicketOf(local_ref, orderId, station)) ?? null
 }
 
 /**
@@ -120,10 +128,10 @@ async function pushTickets(till: Till, orderId: string, change: Undelivered): Pr
 async function settleMade(
   till: Till,
   orderId: string,
-  { done, back }: Undelivered,
+  { done }: Undelivered,
   list: () => Promise<KitchenListAnswer>,
 ): Promise<boolean> {
-  const isMade = ({ id }: KitchenLine) => done.includes(id)
+  const isMade = (line: KitchenLine) => done.includes(line.id) && !isCooking(line)
   const before = linesOfOrder(till.db, orderId)
   const at = before.filter(isMade).map(stationFinder(till.db, before))
   const stations = STATIONS.filter((station) => at.includes(station))
@@ -131,12 +139,12 @@ async function settleMade(
   const [answer, served] = await Promise.all([list(), servedTickets(till, stations)])
   const open = openOn(answer)
   if (!open) return isDone(answer)
-  const reopened = back.map((station) => lastReady(kdsTicketsFor(open, orderId, station as Station))?.id)
+  if (!served) return false
   till.db.write((tx) => {
     const kept = returnedOf(tx, orderId)
     const told = kept.filter(({ listed }) => !listed).map(({ of }) => of)
     const sent = kept.filter(({ listed }) => listed).map(({ of }) => of)
-    const tickets = [...open, ...(served ?? [])].filter(({ id }) => ![...told, ...reopened].includes(id))
+    const tickets = [...open, ...served].filter(({ id }) => !told.includes(id))
     const lines = linesOfOrder(tx, orderId)
     const stationOf = stationFinder(tx, lines)
     const listed = lines.filter((line) => isCooking(line) || isMade(line) || sent.includes(line.id))
@@ -155,18 +163,16 @@ const isDone = (answer: Outcome) => answer.ok || isPermanentRejection(answer)
 type Listed = ReturnType<typeof kdsTicketsFor> | null
 
 /**
- * The list leaves out what its cooks have finished, until the last ticket that they finished is open again. All dishes are
- * sent on one: on two they would be made twice.
+ * The list leaves out what was marked ready there, until the last ticket that this till has finished is open again. All
+ * dishes are sent on one: on two they would be made twice.
  */
 async function takeBack(till: Till, orderId: string, tickets: Listed) {
   if (!tickets) return false
-  const last = lastReady(tickets)
+  const told = returnedOf(till.db, orderId).map(({ of }) => of)
+  const last = tickets.findLast(({ id, status }) => status === 'ready' && told.includes(id))
   const isOneOpen = tickets.some(({ status }) => status !== 'ready')
   return setTickets(till, orderId, last ? [last] : [], isOneOpen ? 'cancelled' : 'preparing')
 }
-
-const lastReady = (tickets: ReturnType<typeof kdsTicketsFor>) =>
-  tickets.findLast(({ status }) => status === 'ready')
 
 async function setTickets(till: Till, orderId: string, tickets: Listed, status: TicketStatus) {
   if (!tickets) return false
@@ -175,7 +181,7 @@ async function setTickets(till: Till, orderId: string, tickets: Listed, status: 
     if (!kdsNeedsStatus(ticket.status, status)) continue
     // Before it is asked: the list may act and not answer.
     till.db.write((tx) => {
-      if (status === 'preparing') forget(tx, orderId, ticket.id)
+      if (status === 'preparing') forgetFinished(tx, orderId, ticket.id)
       else if (ticket.status !== 'ready') keepFinished(tx, orderId, ticket.id)
     })
     done = isDone(await kdsSetStatus(till, ticket.id, status)) && done

@@ -70,14 +70,8 @@ function keep(tx: Tx, order_id: string, returned: Returned) {
 export const keepFinished = (tx: Tx, orderId: string, of: string, listed?: ReturnedDish) =>
   keep(tx, orderId, { id: randomUUID(), of, ...(listed && { listed }) })
 
-/** Before one of the finished tickets is opened again. Its lines, of which the others have to be found anew. */
-export function forgetFinished(tx: Tx, orderId: string): string[] {
-  const lines = returnedOf(tx, orderId).flatMap(({ of, listed }) => (of && listed ? of : []))
-  for (const line of lines) forget(tx, orderId, line)
-  return lines
-}
-
-export const forget = (tx: Tx, orderId: string, of: string) =>
+/** A line that is made after all is sent as itself, and a ticket is open again. */
+export const forgetFinished = (tx: Tx, orderId: string, of: string) =>
   void tx
     .prepare("DELETE FROM kitchen_returned WHERE order_id = ? AND returned ->> '$.of' = ?")
     .run(orderId, of)
