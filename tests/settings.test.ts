@@ -62,23 +62,26 @@ test('a till that was emptied begins anew, and its page remembers nothing', asyn
   expect(await page.evaluate(() => 'former' in window)).toBe(false)
 })
 
-test('what the back office refuses for good can be let go of', async () => {
-  const left = { activity: 3 }
-  const { dialog, open } = await openSettings({
-    staff: { name: 'Ada', role: 'manager' },
-    answers: {
-      'cloud:outbound-pending': () => ({ ...left, total: 3 }),
-      'db:reset-local': () => ({ ok: false, reason: 'refused', pending: left }),
-    },
-  })
-  await open('Reset')
-  await dialog.getByRole('textbox').fill('reset')
-  const reset = dialog.getByRole('button', { name: 'Reset and log out' })
-  await reset.click()
-  await dialog.getByRole('switch', { name: /^Delete this data anyway/ }).click()
-  await reset.click()
-  await expect.poll(() => screen.called('db:reset-local')).toEqual([[undefined], [left]])
-})
+test.each(['refused', 'unfinished'])(
+  'what the back office will never get can be let go of: %s',
+  async (reason) => {
+    const left = { activity: 3 }
+    const { dialog, open } = await openSettings({
+      staff: { name: 'Ada', role: 'manager' },
+      answers: {
+        'cloud:outbound-pending': () => ({ ...left, total: 3 }),
+        'db:reset-local': () => ({ ok: false, reason, pending: left }),
+      },
+    })
+    await open('Reset')
+    await dialog.getByRole('textbox').fill('reset')
+    const reset = dialog.getByRole('button', { name: 'Reset and log out' })
+    await reset.click()
+    await dialog.getByRole('switch', { name: /^Delete this data anyway/ }).click()
+    await reset.click()
+    await expect.poll(() => screen.called('db:reset-local')).toEqual([[undefined], [left]])
+  },
+)
 
 test('what the back office keeps the same on every till can be read and not changed', async () => {
   const { dialog, open } = await openSettings({

@@ -1,7 +1,9 @@
 import { safetyCopyName } from '@zoltpos/local-db/backup/names'
 import { reseedMigrationSettings, seedDemoData } from '@zoltpos/local-db/schema/defaults'
 import { readSetting } from '@zoltpos/local-db/settings'
+import type { Db } from '@zoltpos/local-db/store'
 import { messageOf } from '@zoltpos/pos-core/message-of'
+import { arePaymentsWaiting } from '@zoltpos/pos-services/orders/money/money-taken'
 import { finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
 import type { Till } from '@zoltpos/till/till'
 
@@ -34,8 +36,8 @@ type Refused = { ok: false; reason: string; pending?: Pending }
 type Done = { ok: true; backupPath: string | null; cleared: number }
 
 /**
- * Empties the till once everything in it has reached the back office. `letGo`: what that refuses for good, as somebody
- * read it and gave it up.
+ * Empties the till once everything in it has reached the back office. `letGo`: what never will, as somebody read it and gave
+ * it up.
  */
 export async function resetLocal(till: Till, acts: ResetActs, letGo?: Pending): Promise<Refused | Done> {
   const { db, log, clock, peers } = till
@@ -54,7 +56,7 @@ export async function resetLocal(till: Till, acts: ResetActs, letGo?: Pending): 
     const since = missed(till, acts.pending(), acts, letGo)
     if (since) return since
     // What is given up lives on in the copy alone.
-    if (!backupPath && Object.keys(waiting(acts.pending())).length > 0)
+    if (!backupPath && Object.keys(leftIn(till, acts.pending())).length > 0)
       return { ok: false, reason: 'backup_failed' }
     await acts.retire().catch(() => {})
 
@@ -73,20 +75,36 @@ export async function resetLocal(till: Till, acts: ResetActs, letGo?: Pending): 
 }
 
 /**
- * "refused": sending it again doesn't help, and it can be let go of. "other_shop": only under a token of the first shop
- * does it get where it belongs.
+ * "refused": sending it again doesn't help, and it can be let go of. So can what is "unfinished", where a device will never
+ * answer again. "other_shop": only under a token of the first shop does it get where it belongs.
  */
-function missed({ cloud }: Till, pending: Pending, acts: ResetActs, letGo: Pending = {}): Refused | null {
-  const isElsewhere = cloud.shopFault() === 'other_shop'
-  const left = waiting(pending)
+function missed(till: Till, pending: Pending, acts: ResetActs, letGo: Pending = {}): Refused | null {
+  const isElsewhere = till.cloud.shopFault() === 'other_shop'
+  const left = leftIn(till, pending)
   // Every touch of the register adds to it: nobody would ever get the till empty.
   if (isElsewhere) delete left.activity
   const isWithin = (most: Pending) =>
     Object.entries(left).every(([kind, count]) => count <= (most[kind] ?? 0))
-  const isRefused = isWithin(acts.refused())
+  const isRefused = isWithin({ ...acts.refused(), unfinished: Number.POSITIVE_INFINITY })
   if (isRefused && isWithin(letGo)) return null
   const unsent = isElsewhere ? 'other_shop' : 'unsynced'
-  return { ok: false, reason: isRefused ? 'refused' : unsent, pending: left }
+  const refused = left.unfinished ? 'unfinished' : 'refused'
+  return { ok: false, reason: isRefused ? refused : unsent, pending: left }
+}
+
+const leftIn = ({ db }: Till, pending: Pending) => waiting({ ...pending, unfinished: unfinished(db) })
+
+/** What was taken or printed, or may have been, and is on no receipt that the back office could get. */
+function unfinished(db: Db): number {
+  const { errands } = db
+    .prepare<{ errands: number }>(
+      'SELECT COUNT(*) AS errands FROM errands WHERE trail IS NOT NULL AND answer IS NULL',
+    )
+    .get()!
+  const bills = db
+    .prepare<{ id: string }>("SELECT id FROM orders WHERE status IN ('open', 'in-progress', 'ready')")
+    .all()
+  return errands + bills.filter(({ id }) => arePaymentsWaiting(db, id)).length
 }
 
 const waiting = (pending: Pending): Pending =>

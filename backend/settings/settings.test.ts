@@ -131,6 +131,19 @@ test('a sale of which only the fiscal printer knows is in the books before a res
   })
 })
 
+test('a reset waits for a silent printer and for a bill that holds money, unless somebody gives them up', async () => {
+  const bar = await openBar()
+  const reset = (letGo?: Pending) => settingsChannels(bar.till, acts())['db:reset-local'](letGo)
+  const line = JSON.stringify([{ id: 'p1', media: 'card', amount: 5 }])
+  bar.order('o2', {}, { prepaid_lines: line })
+  bar.loseAnswer()
+  expect(await bar.pay(bar.order('o1'), 10)).toMatchObject({ code: 'OUTCOME_UNKNOWN' })
+  const unfinished = { ok: false, reason: 'unfinished', pending: { unfinished: 2 } }
+  expect([await reset(), await reset({ unfinished: 1 })]).toEqual([unfinished, unfinished])
+  expect(bar.rows('SELECT id FROM orders')).toHaveLength(2)
+  expect(await reset({ unfinished: 2 })).toMatchObject({ ok: true })
+})
+
 test('a reset keeps counters and fiscal settings and starts the rest anew', async () => {
   till.settings.set('app_language', 'nl')
   till.settings.set('z.last', '4')

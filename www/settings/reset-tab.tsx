@@ -14,6 +14,7 @@ const REFUSALS = {
   offline: 'pos.settings.reset_refused_offline',
   unsynced: 'pos.settings.reset_refused_unsynced',
   refused: 'pos.settings.reset_refused_for_good',
+  unfinished: 'pos.settings.reset_refused_unfinished',
   other_shop: 'pos.settings.reset_refused_other_shop',
 } as const
 
@@ -25,7 +26,7 @@ export function ResetTab() {
   const [busy, setBusy] = useState<'send' | 'reset' | null>(null)
   const [error, setError] = useState<string | null>(null)
   const [typed, setTyped] = useState('')
-  /** What the back office refuses for good, and whether it is given up. */
+  /** What the back office will never get, and whether it is given up. */
   const [refused, setRefused] = useState<Record<string, number> | null>(null)
   const [letsGo, setLetsGo] = useState(false)
   const word = t('pos.settings.reset_confirm_word')
@@ -56,7 +57,8 @@ export function ResetTab() {
       return location.reload()
     }
     if (answer?.pending) setPending(answer.pending)
-    setRefused(answer?.reason === 'refused' ? (answer.pending ?? null) : null)
+    const isForGood = answer?.reason === 'refused' || answer?.reason === 'unfinished'
+    setRefused(isForGood ? (answer.pending ?? null) : null)
     setLetsGo(false)
     const refusal = REFUSALS[answer?.reason as keyof typeof REFUSALS] ?? 'pos.settings.reset_failed'
     setError(t(refusal))
