@@ -11,7 +11,7 @@ import { handClock } from '@zoltpos/runtime/clock'
 import { createReceipt } from '@zoltpos/sale-flow/create-receipt'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { catalogueChannels } from '../catalogue/channels'
-import { openPricedShop, priceOf, signsPrices } from './signed-prices'
+import { openPricedShop, priceOf, SHOP_KEY, signsPrices } from './signed-prices'
 
 const HOUR = 3_600_000
 
@@ -152,6 +152,17 @@ test('a table that ordered before the till was updated pays what it ordered, wha
   await shop.till.clock.advance(3 * HOUR)
   const stopped = [...Object.keys(WAYS), 'cheat'].filter((way) => codesOf(shop, way).length)
   expect(stopped).toEqual(['cheat'])
+})
+
+test('prices stay honest at a till that has yet to get the key of its shop, and when it has', async () => {
+  let key: Buffer | null = null
+  const { order, publish, pay } = openPricedShop(() => key)
+  await publish(priceOf(1000))
+  for (const id of ['o1', 'o2']) order(id)
+  for (const cents of [1100, 1200]) await publish(priceOf(cents))
+  const first = await pay('o1', 10)
+  key = SHOP_KEY
+  expect([first, await pay('o2', 10)]).toMatchObject([{ paper_number: 1 }, { paper_number: 2 }])
 })
 
 test('what one till of the shop has judged, the other one takes payment for', async () => {

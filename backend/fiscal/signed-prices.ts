@@ -1,13 +1,13 @@
 import { createHash, generateKeyPairSync, sign } from 'node:crypto'
 import { accepted, type TestCloud, testCloud } from '@zoltpos/cloud-sync/line/testing'
 import { refreshIntegrityCatalog } from '@zoltpos/integrity/catalogue'
-import { markOf } from '@zoltpos/lan/peers/signing'
+import { createMarks } from '@zoltpos/lan/peers/marks'
 import { noPeers } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
 import { openCounter } from '../receipts/testing'
 import { fiscalChannels } from './channels'
 
-const SHOP_KEY = Buffer.alloc(32, 7)
+export const SHOP_KEY = Buffer.alloc(32, 7)
 const { privateKey, publicKey } = generateKeyPairSync('ed25519')
 const raw = publicKey.export({ format: 'der', type: 'spki' }).subarray(-32)
 const key = {
@@ -31,9 +31,10 @@ export function signsPrices(cloud: TestCloud) {
   }
 }
 
-export function openPricedShop() {
+export function openPricedShop(shopKey: () => Buffer | null = () => SHOP_KEY) {
   const cloud = testCloud()
-  const counter = openCounter({ cloud, peers: { ...noPeers, mark: (text) => markOf(SHOP_KEY, text) } })
+  const counter = openCounter({ cloud })
+  counter.till.peers = { ...noPeers, ...createMarks(counter.till.settings, { current: shopKey }) }
   const publish = signsPrices(cloud)
   const kinds = () => counter.rows('SELECT kind FROM integrity_log ORDER BY id').map((row) => row.kind)
   return {

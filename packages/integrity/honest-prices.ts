@@ -21,13 +21,12 @@ export const pricesOf = (till: PriceTill): PriceList => ({
     const article = orderedAsOf(line.ordered_as)
     if (!article || article.id !== (line.product_id ?? line.combo_id)) return false
     return article.honest
-      ? article.honest === markOf(till, article.id, line.unit_price)
+      ? till.peers.isMark(article.honest, markedText(article.id, line.unit_price))
       : wasAsked(till.db, line, article)
   },
 })
 
-const markOf = ({ peers }: PriceTill, article: string, price: number) =>
-  peers.mark(`price ${toCents(price)} ${article}`)
+const markedText = (article: string, price: number) => `price ${toCents(price)} ${article}`
 
 function listedArticle(db: Db, { product_id, variant_id }: PricedLine): ListedArticle | undefined {
   const article = db
@@ -51,7 +50,7 @@ export function judged<L extends PricedLine>(till: PriceTill, line: L): L {
     const article = orderedAsOf(line.ordered_as)
     const prices = pricesOf(till)
     if (!article || prices.wasHonest(line) || !isHonest(line, prices)) return line
-    const honest = markOf(till, article.id, line.unit_price)
+    const honest = till.peers.mark(markedText(article.id, line.unit_price))
     return honest ? { ...line, ordered_as: JSON.stringify({ ...article, honest }) } : line
   } catch (error) {
     till.log.error('[integrity] price not judged:', error)

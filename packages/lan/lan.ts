@@ -10,9 +10,10 @@ import { broadcastPeerEvents } from './peers/cloud-events'
 import { createDiscovery, newPeerId } from './peers/discovery'
 import { createPeerGuard } from './peers/guard'
 import { createPeerKey } from './peers/key'
+import { createMarks } from './peers/marks'
 import { createRelay } from './peers/relay'
 import { peerRoutes } from './peers/routes'
-import { markOf, peerOpen } from './peers/signing'
+import { peerOpen } from './peers/signing'
 import { createPairing } from './phones/pairing'
 import { phoneRoutes } from './phones/routes'
 import { isSelfHost, listLanCandidates, readInterfaces } from './web/addresses'
@@ -108,10 +109,7 @@ export function createLan(parts: LanParts, options: LanOptions) {
       const shopKey = key.current()
       return shopKey ? peerOpen(shopKey, sealed) : undefined
     },
-    mark(text) {
-      const shopKey = key.current()
-      return shopKey && markOf(shopKey, text)
-    },
+    ...createMarks(settings, key),
     urls,
     claim: claims.claim,
     publishPdf(bytes, fileName) {

@@ -31,8 +31,9 @@ export interface PeersDoor {
   ask(url: string, question?: PeerQuestion): Promise<Fields | null>
   /** What another till of the shop sealed with their common key; undefined for anything else. */
   open(sealed: string): unknown
-  /** What only a till of the shop can write under a text; null without their common key. */
+  /** What only a till of the shop can write under a text; null while there is no such door. */
   mark(text: string): string | null
+  isMark(mark: string, text: string): boolean
   /** Addresses under which this till's web server can be reached; empty while it is stopped. */
   urls(): string[]
   /** Serves a document for an hour; null when no web server runs. */
@@ -67,6 +68,7 @@ export const noPeers: PeersDoor = {
   ask: async () => null,
   open: () => undefined,
   mark: () => null,
+  isMark: () => false,
   urls: () => [],
   publishPdf: () => null,
   claim: async () => ({ ok: true, copies: [], end: () => {} }),
