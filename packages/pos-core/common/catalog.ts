@@ -11,6 +11,14 @@ export interface CatalogPrices {
   vat_rate?: number | null
 }
 
+export const pricesOf = ({
+  price,
+  price_list2,
+  price_list3,
+  price_includes_vat,
+  vat_rate,
+}: CatalogPrices) => ({ price, price_list2, price_list3, price_includes_vat, vat_rate })
+
 /** The selling price on price list 1, 2 or 3, VAT included. Where list 2 or 3 has no price, the first one counts. */
 export function grossPriceFor(product: CatalogPrices, list: number): number {
   const ofList = list === 2 ? product.price_list2 : list === 3 ? product.price_list3 : null

@@ -33,9 +33,12 @@ test('new prices from home are for what is being rung up: not for what was order
 
   openDialog('payment')
   await priceAtHome(12)
+  const receipt = { id: 'r1', receiptNumber: 1, total: 20, cash: true, change: 0, rtPrinted: false }
+  openDialog('receipt', { receipt })
+  closeDialog('payment')
   await new Promise((next) => setTimeout(next, 50))
   expect(cart()).toBe('1 Pizza 9,1 Beer 11')
-  closeDialog('payment')
+  closeDialog('receipt')
   await vi.waitFor(() => expect(cart()).toBe('1 Pizza 9,1 Beer 12'))
 
   leave()

@@ -1,11 +1,13 @@
+import { type CatalogPrices, pricesOf } from '@zoltpos/pos-core/catalog'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
 import { handRests } from '../../ui/resting-hand'
 import { askedSince } from '../cart/bill'
 import { applyCatalogToCart } from '../cart/repricing'
+import { dialogData } from '../dialogs/open'
 import { tell } from '../message'
-import { usePosScreenStore } from '../screen'
+import { type Combo, type Product, usePosScreenStore } from '../screen'
 import { firstCategory, UNCATEGORIZED } from './catalogue'
 
 const screen = usePosScreenStore
@@ -30,11 +32,12 @@ const currentRevision = async () => (await api.getSetting('cloud.master_rev').ca
 
 let readings = 0
 
-const isPaying = () => askedSince() !== null || screen.getState().closingTicket
+/** Until the guest has a receipt. */
+const isPaying = () =>
+  askedSince() !== null || screen.getState().closingTicket || dialogData('receipt') !== undefined
 
-/** What comes by itself moves nothing under a hand that works, and no total that a guest is paying. */
-async function newsMayCome() {
-  await handRests()
+/** What comes by itself changes no total that a guest is paying. */
+async function guestHasPaid() {
   while (isPaying()) {
     await new Promise<void>((changed) => {
       const stop = screen.subscribe(() => {
@@ -42,8 +45,31 @@ async function newsMayCome() {
         changed()
       })
     })
-    await handRests()
   }
+}
+
+/** Nor does it move anything under a hand that works. */
+async function newsMayCome() {
+  do {
+    await guestHasPaid()
+    await handRests()
+  } while (isPaying())
+}
+
+/** The same goods in the same places, at the prices that they have in `next`. */
+function atPricesOf<Goods extends CatalogPrices & { id: string }>(next: readonly Goods[], shown: Goods[]) {
+  const byId = new Map(next.map((goods) => [goods.id, goods]))
+  return shown.map((goods) => ({ ...goods, ...pricesOf(byId.get(goods.id) ?? goods) }))
+}
+
+/** A rush may last for an hour: nobody rings anything up at a price that has ended. */
+function takePrices(products: readonly Product[], combos: readonly Combo[]) {
+  const shown = screen.getState()
+  // They would change places.
+  if (shown.sortMode.startsWith('price')) return
+  const priced = atPricesOf(products, shown.products)
+  if (isOfVisit) applyCatalogToCart(priced)
+  screen.setState({ products: priced, combos: atPricesOf(combos, shown.combos) })
 }
 
 interface Reading {
@@ -62,7 +88,11 @@ export async function reloadCatalog({ unasked = false, corrected }: Reading = {}
     // They stand above the articles, and would push them away from under a finger if they came later.
     api.listCombos().catch(() => screen.getState().combos),
   ])
-  if (unasked && isVisited && screen.getState().catalogReady) await newsMayCome()
+  if (unasked && isVisited && screen.getState().catalogReady) {
+    await guestHasPaid()
+    if (own === readings) takePrices(products, combos)
+    await newsMayCome()
+  }
   // Somebody has changed an article meanwhile, and sees it.
   if (unasked && own !== readings) return
   if (isOfVisit) applyCatalogToCart(products, corrected)
