@@ -11,12 +11,12 @@ import {
   splitRatioOf,
   takePayments,
 } from '@zoltpos/pos-core/bill-split'
-import { r2 } from '@zoltpos/pos-core/money'
+import { r2, toCents } from '@zoltpos/pos-core/money'
 import { checkChargedTotal } from '@zoltpos/pos-core/payment-step'
 import { type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
 import { type Quantities, toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { openLines, type Settled } from '@zoltpos/pos-core/settled'
-import { vatBreakdown } from '@zoltpos/pos-core/vat'
+import { lineCents, vatBreakdown } from '@zoltpos/pos-core/vat'
 import type { CloseRecord } from '../../payment/payable'
 import type { CartLine } from '../cart/cart'
 import { rowId } from '../cart/stored-line'
@@ -126,10 +126,10 @@ export function sharesOf(
     const parts = splitByItems(open, chosen, ratio, isAll ? r2(left - sumPayments(theirs)) : null)
     return { mode: 'items', amount: linesTotal(parts), lines: parts, left, theirs }
   }
-  const fullRatio = splitRatioOf(lines, total)
+  const cents = lineCents(lines, toCents(total))
   return {
-    /** All that was ordered. */
-    dishes: lines.map((line) => ({ line, unit: effectiveUnitPrice(line, fullRatio) })),
+    /** All that was ordered, and what the bill charges for it. */
+    dishes: lines.map((line, at) => ({ line, amount: cents[at]! / 100 })),
     /** What is open. */
     rows,
     left,

@@ -195,11 +195,11 @@ function BillLines({ rows }: { rows: Shares['dishes'] }) {
     <>
       <Heading>{t('pos.split_items_list')}</Heading>
       <ul className={LIST}>
-        {ordered(rows).map(({ id, line, unit }) => (
+        {ordered(rows).map(({ id, line, amount }) => (
           <li key={id} className="flex gap-3 py-2.5">
             <span className="min-w-8 shrink-0 font-semibold tabular-nums">{line.qty}×</span>
             <span className="min-w-0 flex-1 break-words">{lineName(line)}</span>
-            <span className="tabular-nums">{formatMoney(r2(unit * line.qty))}</span>
+            <span className="tabular-nums">{formatMoney(amount)}</span>
           </li>
         ))}
       </ul>

@@ -157,6 +157,15 @@ test('a part that gift cards cover needs no payment', async () => {
   expect([now().part, payments(), now().slices]).toEqual([null, ['gift_card 10'], 1])
 })
 
+test('what the dishes cost after a discount adds up to the bill', async () => {
+  await table(['pizza', 6.5], ['beer', 8.5])
+  await persistAllNewItems()
+  shop.run("UPDATE orders SET discount_type = 'percent', discount_value = 15")
+  await reloadCart('')
+  const { shares } = await split()
+  expect([shares().left, ...shares().dishes.map(({ amount }) => amount)]).toEqual([12.75, 5.52, 7.23])
+})
+
 test('by items everybody pays their own share of a discount, and all that is left to the cent', async () => {
   await table(['pizza', 10, 3], ['beer', 3.33, 2], ['bag', 0])
   await persistAllNewItems()
