@@ -89,29 +89,37 @@ test('a till that is offline says so at once', async () => {
   expect((await slowest(till)).filter(([, ms]) => ms > 300)).toEqual([])
 })
 
-/** A back office that does what it is asked and says so when the cashier has given up. */
+/** A back office that does what it is asked; the cashier has given up before it can say so. */
 async function late() {
   const { office, till } = await open()
   const card = office.shop.giftCards[0]!
-  office.fault({ path: /gift-cards\/(hold|redeem)/, delayMs: 200 })
   const call = customerChannels(till)
   const ask = (act: 'hold' | 'redeem') => call[`gift_cards:cloud-${act}`]({ code: card.code, amount: 5 })
+  /** Answers what lets the back office speak. */
   const giveUp = async (act: 'hold' | 'redeem') => {
+    let speak = () => {}
+    const until = new Promise<void>((done) => {
+      speak = done
+    })
+    office.fault({ path: `/api/pos/gift-cards/${act}`, times: 1, until })
     const asked = ask(act)
     await timeOf(till, asked)
     expect(await asked).toEqual({ ok: false, reason: 'net' })
+    return speak
   }
   return { till, card, ask, giveUp, balance: card.balance }
 }
 
 test('a hold that is placed late for nobody is let go of, a late debit is taken back', async () => {
   const { till, card, giveUp, balance } = await late()
-  await giveUp('hold')
+  const heldLate = await giveUp('hold')
   await vi.waitFor(() => expect(Object.keys(card.held)).toHaveLength(1))
+  heldLate()
   await vi.waitFor(() => expect(card.held).toEqual({}))
-  await giveUp('redeem')
+  const paidLate = await giveUp('redeem')
   // A pass must not overtake the debit.
   await flushOutbound(till, true)
+  paidLate()
   await vi.waitFor(async () => {
     await flushOutbound(till, true)
     expect(card.balance).toBe(balance)
@@ -121,10 +129,14 @@ test('a hold that is placed late for nobody is let go of, a late debit is taken 
 
 test('asked again while it is under way, a hold or a debit is the same one, and stays', async () => {
   const { till, card, ask, giveUp, balance } = await late()
-  await giveUp('hold')
-  const held = await ask('hold')
-  await giveUp('redeem')
-  expect(await ask('redeem')).toMatchObject({ ok: true })
+  const askAgain = async (act: 'hold' | 'redeem') => {
+    const speak = await giveUp(act)
+    const again = ask(act)
+    speak()
+    return again
+  }
+  const held = await askAgain('hold')
+  expect(await askAgain('redeem')).toMatchObject({ ok: true })
   await flushOutbound(till, true)
   expect(held).toMatchObject({ ok: true, hold_id: Object.keys(card.held)[0] })
   expect(card.balance).toBe(balance - 5)

@@ -41,7 +41,13 @@ function open(doors: Parameters<typeof openCounter>[0] = {}) {
       method: 'cash',
       items: items.map(([order_item_id, qty]) => ({ order_item_id, qty })),
     })
-  return { ...shop, clock, refund, due, promote, part, basket, orders, order, pay }
+  /** Receipts as 1.1 wrote them: what they sold had been ordered by then, whatever the machine's own clock says. */
+  const forgetSettled = () => {
+    run('UPDATE order_items SET created_at = (SELECT MIN(created_at) FROM receipts)')
+    run('UPDATE receipts SET settled = NULL')
+    run('UPDATE orders SET settled = NULL')
+  }
+  return { ...shop, clock, refund, due, promote, part, basket, forgetSettled, orders, order, pay }
 }
 
 test('what was paid in advance stays what that receipt sold, whatever is ordered later', async () => {
@@ -156,14 +162,13 @@ test.each<[string, number, string, number, Partial<SaleRequest>]>([
   ['an equal share', 10, '0.5 o1-1, 0.5 o1-2, 2 o1-3', 28, { split_mode: 'equal', split_people: 2 }],
   ['the whole bill in advance', 20, '2 o1-3', 8, {}],
 ])('1.1 took %s in a happy hour: the next guest pays the rest', async (_, total, left, rest, how) => {
-  const { till, order, pay, promote, due, clock, run, basket, orders } = open()
+  const { till, order, pay, promote, due, clock, run, basket, forgetSettled, orders } = open()
   promote({})
   order('o1', [{}, { unit_price: 30 }], { type: 'takeaway', pickup_time: '20:00' })
   const first = written(await pay('o1', total, how))
   const before = await basket(first.id)
-  // It noted neither what a receipt settled nor, as a rule, what it sold.
-  run('UPDATE receipts SET settled = NULL')
-  run('UPDATE orders SET settled = NULL')
+  forgetSettled()
+  // As a rule, it didn't note what a receipt sold either.
   run("UPDATE receipt_pricing SET pricing = json_remove(pricing, '$.lines')")
   await clock.advance(2 * HOUR)
   run(
@@ -181,13 +186,12 @@ test.each<[string, number, string, number, Partial<SaleRequest>]>([
 })
 
 test('half a bill that 1.1 took in a happy hour leaves the other half, also while that still lasts', async () => {
-  const { till, order, pay, promote, due, run } = open()
+  const { till, order, pay, promote, due, forgetSettled } = open()
   promote({ type: 'x_plus_x_free', buy_qty: 2, free_qty: 1 })
   order('o1', [{ qty: 3 }, { unit_price: 4 }])
   const all = due()
   written(await pay('o1', all / 2, { split_mode: 'equal', split_people: 2 }))
-  run('UPDATE receipts SET settled = NULL')
-  run('UPDATE orders SET settled = NULL')
+  forgetSettled()
   settleEarlierReceipts(till)
   expect(due()).toBe(all / 2)
 })

@@ -56,6 +56,8 @@ export interface Fault {
   headers?: Record<string, string>
   /** How long its answer takes; the request itself is carried out at once. */
   delayMs?: number
+  /** The same, until something has happened. */
+  until?: Promise<unknown>
   /** What becomes of an answer whose request was carried out: none, half of it, a changed one, an error, a page. */
   line?: 'drop' | 'cut' | 'falsify' | 'fail' | 'page'
 }
@@ -145,6 +147,7 @@ export async function startBackOffice(options: BackOfficeOptions = {}): Promise<
     options.onRequest?.(received)
     if (method !== 'GET' && received.status < 300) save()
     if (fault?.delayMs) await new Promise((next) => setTimeout(next, fault.delayMs))
+    await fault?.until
     send(response, answer, fault?.line)
     // A day's tickets with their logos would fill the memory of a demo that runs for weeks.
     if (kept && bytes.length > LONG_BODY) received.body = null
