@@ -193,6 +193,14 @@ test('takings that go out after the Z are not missing beside the float that is c
   // They came from this drawer.
   sell('a', at(1), { total: 300, amount_cash: 300 })
   expect(drawer()).toBe(115)
+  const giveBack = (now: number) =>
+    db.write((tx) =>
+      tx.prepare("UPDATE receipts SET voided = 1, voided_at = ? WHERE id = 'a'").run(utcStamp(now)),
+    )
+  giveBack(at(5))
+  expect(drawer()).toBe(-185)
+  giveBack(at(2))
+  expect(drawer()).toBe(95)
 })
 
 test('nor are they missing in the morning when a guest came after the Z', () => {

@@ -86,8 +86,8 @@ export function zSnapshot(db: Db, period: ClosedPeriod, now: Instant, allSales =
   const since = period.since ?? ''
   const receipts = db
     .prepare<Sale & { id: string; training: number }>(
-      `SELECT id, training, datetime(created_at) AS at,
-         CASE WHEN voided = 1 THEN 0 ELSE amount_cash - COALESCE(amount_change, 0) END AS cash
+      `SELECT id, training, datetime(created_at) AS at, datetime(voided_at) AS voided_at,
+         amount_cash - COALESCE(amount_change, 0) AS cash
        FROM receipts
        WHERE closed_z_at IS NULL AND datetime(created_at) NOT BETWEEN ? AND ? AND datetime(created_at) >= ?
        ORDER BY at, id`,
@@ -123,6 +123,7 @@ export function zSnapshot(db: Db, period: ClosedPeriod, now: Instant, allSales =
 
 interface Sale {
   at: string
+  voided_at: string | null
   /** What it left in the drawer. */
   cash: number
 }
@@ -144,8 +145,12 @@ const isFloat = ({ type, training }: Movement) => type === 'opening' && !trainin
 const drawerBegins = (movements: readonly Movement[], sales: readonly Sale[], hour: number): number =>
   movements.reduce((begins, movement, index) => {
     if (!isFloat(movement)) return begins
-    const sold = sales.reduce((sum, { at, cash }) => (at < movement.at ? sum + cash : sum), 0)
-    if (r2(sold + sumOf(movements.slice(begins, index))) < 0) return index
+    const sold = sales.reduce(
+      (sum, { at, voided_at, cash }) =>
+        at < movement.at && !(voided_at && voided_at < movement.at) ? sum + cash : sum,
+      0,
+    )
+    if (r2(Math.max(sold, 0) + sumOf(movements.slice(begins, index))) < 0) return index
     const { from } = localDayBounds(businessDay(readStamp(movement.at)!, hour), hour)
     if (sales.some(({ at }) => at < from)) return begins
     const dayBegins = movements.findIndex(({ at }) => at >= from)

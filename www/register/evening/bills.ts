@@ -243,7 +243,7 @@ export function correctPayment({ call, all, pick }: Evening) {
 
 export async function moveCash(evening: Evening) {
   const { call, pick, below } = evening
-  const movement = { type: pick('opening', 'in', 'out'), amount: 1 + below(50) } as const
+  const movement = { type: pick('in', 'out'), amount: 1 + below(50) } as const
   const moved = await call['db:cash:add'](movement)
   if (moved.ok) evening.drawer += movement.type === 'out' ? -movement.amount : movement.amount
   return moved

@@ -232,6 +232,9 @@ function orderAt({ call, pick }: Evening, table: string | null): string {
 
 export async function spend(evening: Evening) {
   const { call, below, pick, log, edited, changed, unseen, till } = evening
+  const float = { type: 'opening', amount: 50 } as const
+  await call['db:cash:add'](float)
+  evening.drawer = float.amount
   for (let step = 0; step < STEPS; step++) {
     const callers = Array.from(
       { length: 1 + below(3) },
