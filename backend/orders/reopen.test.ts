@@ -198,6 +198,17 @@ test.each([
   },
 )
 
+test('how it was paid is not corrected any more while it is taken up again', async () => {
+  const { order, pay, orders, receipts } = openCounter()
+  const { id: receiptId } = written(await pay(order('o1'), 10, { payments: [{ media: 'card', amount: 10 }] }))
+  const [reopened, corrected] = await Promise.all([
+    orders['db:orders:reopen']('o1'),
+    receipts['db:receipts:correct-payment']({ receiptId, payments: [{ media: 'cash', amount: 10 }] }),
+  ])
+  expect([reopened, corrected]).toEqual([{ ok: true }, { ok: false, reason: 'voided' }])
+  expect(orders['db:orders:money-taken']('o1')).toMatchObject({ toHandBack: 10, onCards: 10 })
+})
+
 test('the guests’ cash is told, and once, also when the clock was ahead and is right again', async () => {
   const { till, order, orders, pay } = openCounter()
   const reopen = () => orders['db:orders:reopen']('o1', 'ada')

@@ -21,11 +21,11 @@ import {
   sumPayments,
 } from '@zoltpos/pos-core/payments'
 import { rightsToCorrect } from '@zoltpos/pos-core/rights'
+import { inTurnOfOrders } from '@zoltpos/pos-services/orders/bill/turn'
 import { debitedFor } from '@zoltpos/pos-services/orders/money/back-when-voided'
 import { hasLeave } from '@zoltpos/pos-services/staff/leave'
 import { paymentsKept } from '@zoltpos/receipt/payments-kept'
 import { receiptById } from '@zoltpos/receipt/receipt-row'
-import { inTurn } from '@zoltpos/runtime/memory'
 import { type FiscalAnswer, type FiscalFailure, signedBy } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { writePayments } from './write-receipt'
@@ -45,9 +45,14 @@ type PaymentCorrected =
   | { ok: false; reason: 'supervisor_needed' }
   | FiscalFailure
 
-/** Changes how a receipt was paid, never how much. One at a time, so that each names what the last one left. */
+/**
+ * Changes how a receipt was paid, never how much. One at a time, so that each names what the last one left; and none while its
+ * order is reopened, which hands back what had paid.
+ */
 export const correctPayment = (till: Till, correction: PaymentCorrection): Promise<PaymentCorrected> =>
-  inTurn(till, correction.receiptId, () => correct(till, correction))
+  inTurnOfOrders(till, [receiptById(till.db, correction.receiptId)?.order_id ?? ''], () =>
+    correct(till, correction),
+  )
 
 async function correct(
   till: Till,
