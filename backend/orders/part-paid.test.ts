@@ -495,6 +495,7 @@ test.each([false, true])(
       await customerChannels(till)['gift_cards:order-hold-add']('o1', hold)
     }
     written(await pay('o1', byNote ? 0 : 34, byNote ? { payments: [] } : {}))
+    expect(await orders['db:order-items:remove']('o1-2')).toMatchObject({ reason: 'has_payments' })
     written(await refund([['o1-2', 1]]))
     expect([due(), rows('SELECT product_name AS name, qty, unit_price AS price FROM order_items')]).toEqual([
       0,

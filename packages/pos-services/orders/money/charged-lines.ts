@@ -87,7 +87,7 @@ export function changeUncharged(
 ): boolean {
   const less = lines.filter((line) => isLess(line, next))
   const orderId = less[0]?.order_id
-  if (!orderId || !(orderById(tx, orderId)!.paid_amount > 0)) {
+  if (!orderId) {
     change()
     return true
   }
