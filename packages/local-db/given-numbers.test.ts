@@ -1,5 +1,5 @@
 import fs from 'node:fs'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { backupDatabase } from './backup/backups'
 import { initDatabase } from './database'
 import { emptyFolder, type TestPlace } from './file/fixtures'
@@ -94,4 +94,41 @@ test('what a Z has counted since the backup is in no second one', async () => {
   ])
   expect(restored.prepare("SELECT 1 FROM settings WHERE key = 'fdm.booking_date'").all()).toEqual([])
   restored.close()
+})
+
+test('a till whose numbers were not kept for a while has no sale less in its next Z', () => {
+  const place = emptyFolder()
+  const db = open(place)
+  // Its clock was a year ahead on the day of this Z.
+  db.write((tx) => writeSetting(tx, 'z.closed_until', '2028-01-04 23:00:00'))
+  const before = fs.readFileSync(place.file('zoltpos-data.numbers'))
+  db.write((tx) =>
+    tx
+      .prepare(
+        "INSERT INTO cash_movements (id, type, amount, created_at) VALUES ('m', 'in', 5, '2027-01-05')",
+      )
+      .run(),
+  )
+  give(db, 3)
+  db.close()
+  fs.writeFileSync(place.file('zoltpos-data.numbers'), before)
+
+  const next = open(place)
+  expect(next.prepare('SELECT closed_z_at FROM cash_movements').all()).toEqual([{ closed_z_at: null }])
+  next.close()
+})
+
+test('a full disk takes nothing else from a till that cannot keep its numbers', () => {
+  const place = emptyFolder()
+  const db = open(place)
+  const written = vi.spyOn(fs, 'writeSync').mockImplementation(() => {
+    throw new Error('ENOSPC')
+  })
+  give(db, 3)
+  db.write((tx) => writeSetting(tx, 'app_language', 'nl'))
+  const handle = written.mock.calls[0]![0]
+  written.mockRestore()
+  expect(() => fs.fstatSync(handle)).toThrow('EBADF')
+  expect(place.log.lines.filter((line) => line.includes('ENOSPC'))).toHaveLength(1)
+  db.close()
 })

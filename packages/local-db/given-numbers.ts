@@ -16,12 +16,19 @@ const counters = (table: string, name: string) =>
   `INSERT INTO ${table} (year, counter) SELECT key, value FROM json_each(?, '$.${name}') WHERE type = 'integer'
    ON CONFLICT(year) DO UPDATE SET counter = excluded.counter WHERE excluded.counter > counter`
 
+/** How far a Z has counted that the database doesn't know. */
+const LATER_Z = `WITH later AS (SELECT value AS until FROM json_each(?, '$.settings')
+  WHERE key = 'z.closed_until' AND value > COALESCE((SELECT value FROM settings WHERE key = 'z.closed_until'), ''))`
+
 const closed = (table: string) =>
-  `UPDATE ${table} SET closed_z_at = until, closed_z_id = until
-   FROM (SELECT ? ->> '$.settings."z.closed_until"' AS until)
+  `${LATER_Z} UPDATE ${table} SET closed_z_at = until, closed_z_id = until FROM later
    WHERE closed_z_at IS NULL AND datetime(created_at) < until`
 
 const CARRY_ON = [
+  // A day that has its Z gets no second one.
+  closed('receipts'),
+  closed('cash_movements'),
+  `${LATER_Z} UPDATE late_changes SET closed_z_id = until FROM later WHERE closed_z_id IS NULL AND changed_at < until`,
   counters('receipt_counters', 'receipts'),
   counters('invoice_counters', 'invoices'),
   // Of two numbers the longer text is the larger one; times are equally long.
@@ -31,11 +38,6 @@ const CARRY_ON = [
   `INSERT INTO integrity_chain_state (id, chain_id, seq, last_hash)
    SELECT 1, chain ->> 0, chain ->> 1, chain ->> 2 FROM (SELECT ? -> '$.chain' AS chain) WHERE chain ->> 0 IS NOT NULL
    ON CONFLICT(id) DO UPDATE SET seq = excluded.seq, last_hash = excluded.last_hash WHERE excluded.seq > seq`,
-  // A day that has its Z gets no second one.
-  closed('receipts'),
-  closed('cash_movements'),
-  `UPDATE late_changes SET closed_z_id = until FROM (SELECT ? ->> '$.settings."z.closed_until"' AS until)
-   WHERE closed_z_id IS NULL AND changed_at < until`,
   `DELETE FROM settings WHERE key IN ('fdm.booking_period_id', 'fdm.booking_date') AND
    (SELECT value FROM settings WHERE key = 'fdm.booking_date') <= ? ->> '$.settings."fdm.last_z_booking_date"'`,
 ]
@@ -57,8 +59,10 @@ export function keepGivenNumbers(store: Store, file: string, log: Log): Store {
   const keep = () =>
     attempt(() => {
       const now = given()
-      if (now !== kept) writeNumbers(file, now)
+      if (now === kept) return
+      // Where it can't be written, the next number tries again.
       kept = now
+      writeNumbers(file, now)
     })
 
   attempt(() => {
@@ -102,6 +106,11 @@ const LENGTH = 1024
 /** In place and always as long, so a power cut leaves the old ones or the new ones. Nobody waits for the disk. */
 function writeNumbers(file: string, given: string) {
   const handle = fs.openSync(file, fs.constants.O_WRONLY | fs.constants.O_CREAT, 0o600)
-  fs.writeSync(handle, given.padEnd(LENGTH), 0)
+  try {
+    fs.writeSync(handle, given.padEnd(LENGTH), 0)
+  } catch (error) {
+    fs.closeSync(handle)
+    throw error
+  }
   fs.fdatasync(handle, () => fs.close(handle))
 }
