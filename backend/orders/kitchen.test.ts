@@ -715,6 +715,33 @@ test('a back office that keeps no kitchen list is not asked for it again and aga
   }
 })
 
+test.each([404, 500])(
+  'no dish waits for a history that answers %i, or is taken for one that was served',
+  async (status) => {
+    const tickets: object[] = []
+    const cloud = testCloud(({ path }) =>
+      path.includes('/history') ? refused(status) : accepted({ tickets }),
+    )
+    const shop = openShop({ cloud })
+    const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
+    const order = async (name: string) => {
+      const dish = await line(shop, id, { product_name: name })
+      await shop.orders['db:orders:fire-all'](id)
+      await shop.till.clock.advance(900)
+      return dish
+    }
+    const dishes = [await order('Pizza'), await order('Soup')]
+    // A display has served the pizza.
+    tickets.push({ id: 'k', local_ref: `${id}:kitchen`, status: 'new', items: [{ name: 'Soup', qty: 1 }] })
+    for (const dish of dishes) await shop.orders['db:order-items:update'](dish, { status: 'ready' })
+    await order('Pizza')
+    expect(cloud.asked.at(-1)?.body).toMatchObject({ items: [{ name: 'Pizza' }, { name: 'Pizza' }] })
+    cloud.asked.length = 0
+    await shop.till.clock.advance(60_000)
+    expect(cloud.asked).toEqual([])
+  },
+)
+
 test('a dish that was marked ready by mistake is on the kitchen list again, once', async () => {
   const tickets: { id: string; local_ref: string; status: string }[] = []
   const cloud = testCloud(() => accepted({ tickets }))

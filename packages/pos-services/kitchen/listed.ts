@@ -1,4 +1,4 @@
-import { isPermanentRejection } from '@zoltpos/cloud-sync/line/refusals'
+import type { Outcome } from '@zoltpos/cloud-sync/line/refusals'
 import { type KitchenListAnswer, kdsHistory, ticketsOf } from '@zoltpos/cloud-sync/orders/kitchen-list'
 import type { Db } from '@zoltpos/local-db/store'
 import { type KdsItem, STATIONS, type Station, type TicketStatus } from '@zoltpos/pos-core/kitchen-display'
@@ -17,15 +17,27 @@ const HOURS = 24
 export const openOn = (list: KitchenListAnswer): Tickets | null =>
   list.ok ? normalizeTickets(ticketsOf(list.data)).filter(isOpenTicket) : null
 
-export async function servedTickets(till: Till, stations: readonly Station[]): Promise<Tickets | null> {
+type Served = { ok: true; tickets: Tickets } | Exclude<Outcome, { ok: true }>
+
+export async function servedTickets(till: Till, stations: readonly Station[]): Promise<Served> {
   const tickets: Tickets = []
   for (const answer of await Promise.all(stations.map((station) => kdsHistory(till, station, HOURS)))) {
-    if (answer.ok)
-      tickets.push(...normalizeTickets(ticketsOf(answer.data)).filter(({ status }) => status === 'served'))
-    else if (!isPermanentRejection(answer)) return null
+    if (!answer.ok) return answer
+    tickets.push(...normalizeTickets(ticketsOf(answer.data)).filter(({ status }) => status === 'served'))
   }
-  return tickets
+  return { ok: true, tickets }
 }
+
+/** The list's tickets. Where it doesn't tell what was served, all that isn't open any more was. */
+export interface Listed {
+  tickets: Tickets
+  isServedKnown: boolean
+}
+
+export const listedNow = (open: Tickets, served: Served): Listed => ({
+  tickets: [...open, ...(served.ok ? served.tickets : [])],
+  isServedKnown: served.ok,
+})
 
 /** One with "#" in its reference is an addition to an earlier one. */
 export function isTicketOf(localRef: unknown, orderId: string, station: Station): boolean {
@@ -34,12 +46,12 @@ export function isTicketOf(localRef: unknown, orderId: string, station: Station)
 }
 
 /** Those of an order's lines that cooks have finished there. */
-export function finishedThere(db: Db, lines: readonly KitchenLine[], orderId: string, tickets: Tickets) {
+export function finishedThere(db: Db, lines: readonly KitchenLine[], orderId: string, listed: Listed) {
   const stationOf = stationFinder(db, lines)
   return new Map(
     STATIONS.flatMap((station) => {
       const own = lines.filter((line) => stationOf(line) === station)
-      return [...finished(own, dishesOf(tickets, orderId, station))]
+      return [...finished(own, dishesOf(listed.tickets, orderId, station), listed.isServedKnown)]
     }),
   )
 }
@@ -58,7 +70,11 @@ const dishesOf = (tickets: Tickets, orderId: string, station: Station): ListedDi
     .sort((a, b) => BY_PROGRESS.indexOf(a.status) - BY_PROGRESS.indexOf(b.status))
 
 /** Of the same dish, what was ordered first was finished first, and what was ordered last is still being made. */
-function finished(lines: readonly KitchenLine[], dishes: readonly ListedDish[]): Map<string, TicketStatus> {
+function finished(
+  lines: readonly KitchenLine[],
+  dishes: readonly ListedDish[],
+  isServedKnown: boolean,
+): Map<string, TicketStatus> {
   const rows = lines.map((line) => {
     const { name, qty, note } = listedDish(line)
     return {
@@ -87,7 +103,7 @@ function finished(lines: readonly KitchenLine[], dishes: readonly ListedDish[]):
       }
   return new Map(
     rows.flatMap(({ id, left, found }) => {
-      if (left || found.some((status) => isUnmade({ status }))) return []
+      if ((left && isServedKnown) || found.some((status) => isUnmade({ status }))) return []
       return [[id, found.includes('ready') ? 'ready' : 'served']]
     }),
   )

@@ -16,10 +16,10 @@ import type { Stop } from '@zoltpos/runtime/clock'
 import { inTurn, perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import type { KitchenLine } from '../orders/bill/answers'
-import type { LineStatus } from '../orders/bill/order'
+import { isActive, type LineStatus } from '../orders/bill/order'
 import { noteDisplays } from './displays'
 import { isCooking, linesOfOrder, listedDish, stationFinder } from './lines'
-import { finishedThere, isTicketOf, openOn, servedTickets } from './listed'
+import { finishedThere, isTicketOf, listedNow, openOn, servedTickets } from './listed'
 import { forgetFinished, keepFinished, type ReturnedDish, returnedOf } from './returned'
 import { orderNote } from './ticket'
 import { noteDelivered, noteSettled, type Undelivered, undelivered } from './undelivered'
@@ -109,7 +109,8 @@ async function pushTickets(till: Till, orderId: string, change: Undelivered): Pr
     } else if (action.kind === 'status') {
       const open = await listedAt(station)
       // Of what nobody has on the bill any more: the next dish of its kind would be taken for it.
-      const served = action.status === 'cancelled' ? await servedAt(till, orderId, station) : []
+      const isMoreToCome = action.status === 'cancelled' && isActive(till.db, orderId)
+      const served = isMoreToCome ? await servedAt(till, orderId, station) : []
       done = (await setTickets(till, orderId, open && served && [...open, ...served], action.status)) && done
     }
   }
@@ -118,7 +119,8 @@ async function pushTickets(till: Till, orderId: string, change: Undelivered): Pr
 
 async function servedAt(till: Till, orderId: string, station: Station) {
   const served = await servedTickets(till, [station])
-  return served?.filter(({ local_ref }) => isTicketOf(local_ref, orderId, station)) ?? null
+  if (served.ok) return served.tickets.filter(({ local_ref }) => isTicketOf(local_ref, orderId, station))
+  return isDone(served) ? [] : null
 }
 
 /**
@@ -139,16 +141,16 @@ async function settleMade(
   const [answer, served] = await Promise.all([list(), servedTickets(till, stations)])
   const open = openOn(answer)
   if (!open) return isDone(answer)
-  if (!served) return false
   till.db.write((tx) => {
     const kept = returnedOf(tx, orderId)
     const told = kept.filter(({ listed }) => !listed).map(({ of }) => of)
     const sent = kept.filter(({ listed }) => listed).map(({ of }) => of)
-    const tickets = [...open, ...served].filter(({ id }) => !told.includes(id))
+    const { tickets, isServedKnown } = listedNow(open, served)
+    const others = tickets.filter(({ id }) => !told.includes(id))
     const lines = linesOfOrder(tx, orderId)
     const stationOf = stationFinder(tx, lines)
     const listed = lines.filter((line) => isCooking(line) || isMade(line) || sent.includes(line.id))
-    const finished = finishedThere(tx, listed, orderId, tickets)
+    const finished = finishedThere(tx, listed, orderId, { tickets: others, isServedKnown })
     for (const line of lines)
       if (isMade(line) && finished.has(line.id))
         keepFinished(tx, orderId, line.id, { ...listedDish(line), station: stationOf(line) })
