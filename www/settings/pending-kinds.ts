@@ -1,7 +1,10 @@
 import { WAITING_KINDS, type WaitingKind } from '@zoltpos/pos-core/waiting-kinds'
 
+// What is unfinished is nothing that "Send now" could send: it needs a name, so that somebody looks for it.
+const NAMED = [...WAITING_KINDS, 'unfinished'] as const
+
 interface PendingKind {
-  kind: WaitingKind | 'other'
+  kind: WaitingKind | 'unfinished' | 'other'
   count: number
 }
 
@@ -12,7 +15,7 @@ export function pendingKinds(record: Record<string, unknown> | null | undefined)
   for (const [name, value] of Object.entries(record ?? {})) {
     const count = Number(value)
     if (name === 'total' || !(count > 0)) continue
-    const kind = WAITING_KINDS.find((known) => known === name)
+    const kind = NAMED.find((known) => known === name)
     if (kind) lines.push({ kind, count })
     else other += count
   }

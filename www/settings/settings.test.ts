@@ -107,9 +107,10 @@ test.each([
 )
 
 test('kinds that the reset has no name for are added up in the last line', () => {
-  const record = { total: 9, receipts: 2, spoons: 1, forks: 1, voids: 0, emails: 'x' }
+  const record = { total: 9, receipts: 2, spoons: 1, forks: 1, voids: 0, emails: 'x', unfinished: 3 }
   expect(pendingKinds(record)).toEqual([
     { kind: 'receipts', count: 2 },
+    { kind: 'unfinished', count: 3 },
     { kind: 'other', count: 2 },
   ])
   expect(pendingKinds({ total: 3 })).toEqual([])
