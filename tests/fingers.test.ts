@@ -107,22 +107,25 @@ test('menus that are read slowly push no article away from under the first finge
     .toEqual(['1× Macchiato Pending €1.40'])
 })
 
-test('new prices come in a rush, too, in which nobody ever pauses', async () => {
+test('new prices come in a rush, too, in which nobody ever pauses, and move no article', async () => {
   const { page, hand } = await touchTill('/pos')
   await page.getByRole('button', { name: 'Caffetteria' }).tap()
+  await page.getByRole('button', { name: 'Sort' }).tap()
+  await page.getByText('Price, lowest first').tap()
   const chocolate = page.getByRole('button', { name: /^Hot chocolate/ })
+  const place = await middleOf(chocolate)
   const beside = await middleOf(page.getByRole('button', { name: /^Macchiato/ }))
   await hand.tap(beside)
   office.change(({ products }) => {
-    products.find(({ id }) => id === 'cioccolata')!.price = 3.9
+    products.find(({ id }) => id === 'cioccolata')!.price = 0.9
   })
   const news = till.call('cloud:sync-now')
-  while (!(await chocolate.innerText()).includes('3.90')) await hand.tap(beside)
-  await hand.tap(chocolate)
+  while (!(await chocolate.innerText()).includes('0.90')) await hand.tap(beside)
+  await hand.tap(place)
   await news
   await expect
     .poll(async () => (await textOf(page.locator('[data-line] > button'))).at(-1))
-    .toBe('1× Hot chocolate Pending €3.90')
+    .toBe('1× Hot chocolate Pending €0.90')
 })
 
 test('in a shop the second tap of a double tap means what lay there at the first', async () => {

@@ -1,4 +1,4 @@
-import type { SortMode } from '@zoltpos/pos-core/catalog'
+import type { CatalogPrices, SortMode } from '@zoltpos/pos-core/catalog'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import type { Promotion } from '@zoltpos/pos-core/promotions'
 import { NOTHING_SETTLED, type Settled, settledFrom } from '@zoltpos/pos-core/settled'
@@ -7,7 +7,10 @@ import { create } from 'zustand'
 import type { Answer } from '../shell/api'
 import { type CourseDef, getCourseDefs } from './courses'
 
-export type Product = Answer<'db:products:list'>[number]
+export type Product = Answer<'db:products:list'>[number] & {
+  /** What it cost when it got its place among articles that are sorted by price. */
+  placedAt?: CatalogPrices
+}
 export type Category = Answer<'db:categories:list'>[number]
 export type Combo = Answer<'db:combos:list'>[number]
 export type Addition = Answer<'db:additions:list'>[number]

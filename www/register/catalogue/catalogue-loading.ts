@@ -57,16 +57,21 @@ async function newsMayCome() {
 }
 
 /** The same goods in the same places, at the prices that they have in `next`. */
-function atPricesOf<Goods extends CatalogPrices & { id: string }>(next: readonly Goods[], shown: Goods[]) {
+function atPricesOf<Goods extends CatalogPrices & { id: string; placedAt?: CatalogPrices }>(
+  next: readonly Goods[],
+  shown: Goods[],
+) {
   const byId = new Map(next.map((goods) => [goods.id, goods]))
-  return shown.map((goods) => ({ ...goods, ...pricesOf(byId.get(goods.id) ?? goods) }))
+  return shown.map((goods) => ({
+    ...goods,
+    ...pricesOf(byId.get(goods.id) ?? goods),
+    placedAt: goods.placedAt ?? pricesOf(goods),
+  }))
 }
 
 /** A rush may last for an hour: nobody rings anything up at a price that has ended. */
 function takePrices(products: readonly Product[], combos: readonly Combo[]) {
   const shown = screen.getState()
-  // They would change places.
-  if (shown.sortMode.startsWith('price')) return
   const priced = atPricesOf(products, shown.products)
   if (isOfVisit) applyCatalogToCart(priced)
   screen.setState({ products: priced, combos: atPricesOf(combos, shown.combos) })

@@ -110,7 +110,7 @@ const filterProducts = lastAnswer(
 
 const sortView = lastAnswer(
   (products: Product[], mode: PosScreenState['sortMode'], priceList: number): Product[] =>
-    sortProducts(products, mode, (product) => grossPriceFor(product, priceList)),
+    sortProducts(products, mode, (product) => grossPriceFor(product.placedAt ?? product, priceList)),
 )
 
 /** What the catalogue shows, and in which order. */
