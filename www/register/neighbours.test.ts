@@ -117,12 +117,12 @@ describe("the customer's screen", () => {
 })
 
 describe('other tills', () => {
-  const change = (orderId: string, revision: number) =>
+  const change = (orderId: string, revision: number, table = 't4') =>
     usePeerTablesStore.getState().applyFromPeer({
       states: [
         {
           entity_type: 'table',
-          entity_id: 't4',
+          entity_id: table,
           payload: {
             occupied: true,
             order_id: orderId,
@@ -144,6 +144,16 @@ describe('other tills', () => {
     change(order, 2)
     await persistAllNewItems()
     expect(shell.called('db:orders:adopt-peer')).toHaveLength(1)
+    leave()
+  })
+
+  test('a bill that they moved goes on here at its new table', async () => {
+    const order = shop.openTable('t4')
+    const leave = shop.enter()
+    shop.run("UPDATE orders SET table_id = 't5' WHERE id = ?", order)
+    change(order, 2, 't5')
+    await vi.waitFor(() => expect(shop.cart()).toEqual(['2 Soup 5']))
+    expect(cart()).toMatchObject({ tableId: 't5', tableName: '5' })
     leave()
   })
 

@@ -149,6 +149,7 @@ export function readOrder(before: () => Promise<unknown> = writeCart): Promise<O
 }
 
 function show(order: Order) {
+  cart().setOrder(order.id, order.table_id, order.table_name)
   cart().loadItems(order.items)
   screen.setState(({ orderMeta }) => ({
     orderMeta: { ...orderMeta, ...orderMetaFromOrder(order) },

@@ -15,13 +15,15 @@ import { usePosScreenStore } from './screen'
 export function followOtherTills(): () => void {
   let taken = ''
   return usePeerTablesStore.subscribe((peers, before) => {
-    const { orderId, tableId } = useCartStore.getState()
+    const { orderId } = useCartStore.getState()
     if (!orderId) return
     if (peers.endedOrders.includes(orderId) && !before.endedOrders.includes(orderId)) return leaveEnded()
     if (peers.cancelledOrders.includes(orderId)) return leaveEnded('tables.cancelled_elsewhere')
 
-    const peer = tableId ? peers.tables.get(tableId) : undefined
-    if (!tableId || !peer?.occupied || peer.order_id !== orderId) return
+    // They may have moved it to another table.
+    const held = [...peers.tables].find(([, { occupied, order_id }]) => occupied && order_id === orderId)
+    if (!held) return
+    const [tableId, peer] = held
     // The same is told every few seconds.
     const told = JSON.stringify(peer)
     if (told === taken) return

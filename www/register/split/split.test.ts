@@ -247,7 +247,7 @@ test.each([
 ])('what the kitchen lacks goes there %s', async (_, at, afterFirst) => {
   await table(['pizza', 20])
   useConfigStore.setState({ flags: new Set(['module.tables', 'module.kitchen']) })
-  useCartStore.setState({ tableId: at })
+  shop.run('UPDATE orders SET table_id = ?', at)
   const { pay } = await split()
   const dish = () => shop.row<{ status: string }>('SELECT status FROM order_items')?.status
   await pay()
