@@ -210,8 +210,7 @@ export async function openSplit(): Promise<void> {
   const { orderId } = cart()
   if (!orderId) return
   if (!(await reloadCart('divisione')) || tellOtherMode({ reason: screen.getState().otherMode })) return
-  const { split_people, split_paid_slices } = screen.getState().orderMeta
-  openDialog('split', { split_people, split_paid_slices })
+  openDialog('split')
 }
 
 /** False: the order stays as it was, and the cashier knows why. */

@@ -116,14 +116,13 @@ export async function payPart(evening: Evening, id: string) {
   const choice: Choice = {
     mode: isByItems ? 'items' : 'equal',
     people: Math.max(2, meta.split_people ?? 2 + below(3)),
-    slices: meta.split_paid_slices,
     chosen: {},
   }
   if (isByItems) {
     const open = openLines(order.items, meta.settled).filter(() => below(2))
     choice.chosen = Object.fromEntries(open.map(({ id, qty }) => [id, toThousandths(qty)]))
   }
-  const shares = sharesOf(choice, order.items.map(lineOf), bill, meta.settled, waiting)
+  const shares = sharesOf(choice, order.items.map(lineOf), bill, meta, waiting)
   // Somebody closes the bill: what was taken gets its receipt, the rest is given up.
   const gives = shares.prepaid > 0 && below(4) === 0
   const part = gives ? shares.byAmount(shares.prepaid) : shares.next
@@ -136,7 +135,7 @@ export async function payPart(evening: Evening, id: string) {
     order_id: id,
     split_mode: part.mode,
     split_people: shares.people,
-    split_paid_slices: shares.slice,
+    split_paid_slices: part.slice,
     promo_total: bill.promo,
     cash_rounding: rounding,
   }

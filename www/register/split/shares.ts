@@ -15,7 +15,7 @@ import { r2, toCents } from '@zoltpos/pos-core/money'
 import { checkChargedTotal } from '@zoltpos/pos-core/payment-step'
 import { type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
 import { type Quantities, toThousandths } from '@zoltpos/pos-core/refund-quantities'
-import { openLines, type Settled } from '@zoltpos/pos-core/settled'
+import { openLines } from '@zoltpos/pos-core/settled'
 import { lineCents, vatBreakdown } from '@zoltpos/pos-core/vat'
 import type { CloseRecord } from '../../payment/payable'
 import type { CartLine } from '../cart/cart'
@@ -27,8 +27,6 @@ import type { OrderMeta } from '../screen'
 export interface Choice {
   mode: 'equal' | 'items'
   people: number
-  /** Parts that have their receipt. */
-  slices: number
   /** For the next part. */
   chosen: Quantities
 }
@@ -36,6 +34,8 @@ export interface Choice {
 /** A part of the bill, as its receipt charges it. */
 export interface Part {
   mode: Choice['mode']
+  /** Which of the parts it is, from 1. */
+  slice: number
   amount: number
   lines: SplitLine[]
   /** What the bill came to when its guest was asked. */
@@ -80,15 +80,12 @@ export function charge(
   }
 }
 
-/** How far an order is split; `orderMeta` has what was paid. */
-export type SplitState = Pick<OrderMeta, 'split_people' | 'split_paid_slices'>
-
 /** How the bill stands between the people at the table, and what the next of them pays. */
 export function sharesOf(
-  { mode, people, slices, chosen }: Choice,
+  { mode, people, chosen }: Choice,
   items: readonly CartLine[],
   { total, paid, due: left }: Pick<Bill, 'total' | 'paid' | 'due'>,
-  settled: Settled,
+  { settled, split_paid_slices: slices }: Pick<OrderMeta, 'settled' | 'split_paid_slices'>,
   prepaidLines: readonly PaymentLine[],
 ) {
   const lines = items.map((line) => ({ ...line, id: rowId(line) }))
@@ -105,9 +102,11 @@ export function sharesOf(
   const prepaid = sumPayments(waiting)
   // A gift card lowers everybody's share; a card that was charged already has paid for one of them.
   const gifts = sumPayments(waiting.filter(({ media, dishes }) => media === 'gift_card' && !dishes))
+  const slice = slices + 1
   const share = perPersonShare(r2(total - gifts), people, paid, slices)
   const byAmount = (amount: number): Part => ({
     mode: 'equal',
+    slice,
     amount,
     lines: splitByAmount(open, amount, left),
     left,
@@ -124,7 +123,7 @@ export function sharesOf(
     // Nobody has to choose what costs nothing.
     const isAll = rows.every((row) => row.chosen + paidQty(row.line.id) >= row.left || row.unit === 0)
     const parts = splitByItems(open, chosen, ratio, isAll ? r2(left - sumPayments(theirs)) : null)
-    return { mode: 'items', amount: linesTotal(parts), lines: parts, left, theirs }
+    return { mode: 'items', slice, amount: linesTotal(parts), lines: parts, left, theirs }
   }
   const cents = lineCents(lines, toCents(total))
   return {
@@ -136,9 +135,9 @@ export function sharesOf(
     waiting,
     prepaid,
     share,
-    slice: slices + 1,
+    slice,
     // Whoever orders again after the last part is one more.
-    people: Math.max(people, slices + 1),
+    people: Math.max(people, slice),
     next: mode === 'equal' ? byAmount(r2(share + gifts)) : byItems(),
     byAmount,
   }

@@ -21,22 +21,22 @@ import type { DialogLife } from '../dialogs/dialogs'
 import { PickQuantity } from '../dialogs/pick-quantity'
 import { usePosField } from '../screen'
 import { partPayable } from './part-payable'
-import { type Part, type SplitState, sharesOf } from './shares'
+import { type Part, sharesOf } from './shares'
 import { createSplit, type Split } from './split'
 
 type Shares = ReturnType<typeof sharesOf>
 type Row = Shares['rows'][number]
 
 /** The table pays its bill in parts: equal ones, or each guest what they had. */
-export default function SplitDialog({ onClose, ...state }: SplitState & DialogLife) {
+export default function SplitDialog({ onClose }: DialogLife) {
   const { t } = useTranslation()
-  const [store] = useState(() => createSplit(state))
+  const [store] = useState(createSplit)
   const split = useStore(store)
   const { items, tableName } = useCartStore()
   const [prepaidLines] = usePosField('prepaidLines')
   const [orderMeta] = usePosField('orderMeta')
   const { bill } = useBill()
-  const shares = sharesOf(split, items, bill, orderMeta.settled, prepaidLines)
+  const shares = sharesOf(split, items, bill, orderMeta, prepaidLines)
   const { mode, busy, part } = split
   const { left, next } = shares
   const tooMuch = next.amount - left > 0.005
@@ -68,7 +68,7 @@ export default function SplitDialog({ onClose, ...state }: SplitState & DialogLi
               </Button>
             )}
             <Button
-              key={split.slices}
+              key={shares.slice}
               size="lg"
               className="h-14 text-lg"
               disabled={busy || next.amount <= 0 || left <= 0 || tooMuch}

@@ -18,7 +18,7 @@ import { rowId } from '../cart/stored-line'
 import { closeTicket } from '../closing/close-ticket'
 import { addPrepaidLine } from '../closing/money-taken'
 import { dialogData } from '../dialogs/open'
-import { openSplit, reloadCart } from '../order'
+import { openSplit, readOrder, reloadCart } from '../order'
 import { usePosScreenStore } from '../screen'
 import { openDialogs, openRegister } from '../testing'
 import { partPayable } from './part-payable'
@@ -53,7 +53,7 @@ async function table(...lines: [product: string, price: number, qty?: number][])
 
 async function split() {
   await openSplit()
-  const store = createSplit(dialogData('split')!)
+  const store = createSplit()
   const now = store.getState
   const shares = () => currentShares(now())
   /** The next part, paid in cash. */
@@ -63,6 +63,8 @@ async function split() {
   }
   return { store, now, shares, pay }
 }
+
+const paidParts = () => usePosScreenStore.getState().orderMeta.split_paid_slices
 
 const receipts = () =>
   shop.till.db
@@ -120,7 +122,7 @@ test.each([
     const payment = createPayment(partPayable(store, now().part!)).getState
     payment().choose('cash')
     payment().validate()
-    await vi.waitFor(() => expect([now().slices, now().busy]).toEqual([at + 1, false]))
+    await vi.waitFor(() => expect([paidParts(), now().busy]).toEqual([at + 1, false]))
   }
   expect(receipts().map((text) => Number(text.split(': ')[1]))).toEqual(parts)
   expect(status()).toBe('closed')
@@ -154,7 +156,7 @@ test('a part that gift cards cover needs no payment', async () => {
   now().choose('items')
   now().take(idOf('pizza'), 1)
   await now().proceed()
-  expect([now().part, payments(), now().slices]).toEqual([null, ['gift_card 10'], 1])
+  expect([now().part, payments(), paidParts()]).toEqual([null, ['gift_card 10'], 1])
 })
 
 test('what the dishes cost after a discount adds up to the bill', async () => {
@@ -256,6 +258,17 @@ test.each([
   expect(dish()).toBe('sent')
 })
 
+test('a share that was paid at another till is one less here, too', async () => {
+  await table(['pizza', 40])
+  const { now, shares } = await split()
+  now().setPeople(4)
+  const share = { split_mode: 'equal', split_people: 4, split_paid_slices: 1 }
+  const create = shell.answers['db:receipts:create']! as (sale: object) => Promise<unknown>
+  await create({ order_id: order, total: 10, payments: [{ media: 'cash', amount: 10 }], ...share })
+  await readOrder()
+  expect(shares()).toMatchObject({ slice: 2, share: 10, left: 30 })
+})
+
 test('the page was loaded again while a card paid a share: the next one is as large', async () => {
   await table(['pizza', 17.35])
   const before = await split()
@@ -297,12 +310,12 @@ test('a refused part changes nothing, and a card that was charged for it pays th
   payment().cardAccepted()
   await vi.waitFor(() => expect(payable.bill().prepaid).toMatchObject([{ media: 'card', amount: 10 }]))
   await vi.waitFor(() => expect(payment().busy).toBe(false))
-  expect([now().slices, getCardAuth(order), receipts()]).toEqual([0, null, []])
+  expect([paidParts(), getCardAuth(order), receipts()]).toEqual([0, null, []])
   expect(message()).toBe(translator.t('time_clock.sale_refused'))
 
   shell.answers['db:receipts:create'] = create
   payment().validate()
-  await vi.waitFor(() => expect(now().slices).toBe(1))
+  await vi.waitFor(() => expect(paidParts()).toBe(1))
   expect(payments()).toEqual(['card 10'])
 })
 
@@ -344,7 +357,7 @@ test.each(['the dialog stays open', 'the dialog is opened again', 'the page is l
 
 test('a part whose answer got lost is not written, nor paid, a second time', async () => {
   await table(['pizza', 20])
-  const { now, pay, shares } = await split()
+  const { pay, shares } = await split()
   const create = shell.answers['db:receipts:create']! as (sale: object) => Promise<unknown>
   shell.answers['db:receipts:create'] = async (sale: object) => {
     shell.answers['db:receipts:create'] = create
@@ -352,7 +365,7 @@ test('a part whose answer got lost is not written, nor paid, a second time', asy
     throw new Error('gone')
   }
   expect(await pay()).toBe(true)
-  expect([receipts(), now().slices, shares().left]).toEqual([['Split 1/2: 10'], 1, 10])
+  expect([receipts(), paidParts(), shares().left]).toEqual([['Split 1/2: 10'], 1, 10])
 })
 
 test('a card whose part was written although nobody heard of it pays nothing else', async () => {
@@ -369,7 +382,7 @@ test('a card whose part was written although nobody heard of it pays nothing els
   payment().validate()
   await vi.waitFor(() => expect(payment().card?.step).toBe('manual'))
   payment().cardAccepted()
-  await vi.waitFor(() => expect(dialogData('split')?.split_paid_slices).toBe(1))
+  await vi.waitFor(() => expect(paidParts()).toBe(1))
   await vi.waitFor(() => expect(payment().busy).toBe(false))
   expect([getCardAuth(order), payments()]).toEqual([null, ['card_debit 10']])
   expect(shop.row('SELECT prepaid_lines, paid_amount FROM orders')).toEqual({
@@ -392,11 +405,7 @@ test('nobody hears whether the part was written: the next try finds out', async 
   Object.assign(shell.answers, { 'db:receipts:create': create, 'db:receipts:count-for-order': count })
   now().leavePart()
   await now().proceed()
-  expect([now().part, receipts(), dialogData('split')?.split_paid_slices]).toEqual([
-    null,
-    ['Split 1/2: 10'],
-    1,
-  ])
+  expect([now().part, receipts(), paidParts()]).toEqual([null, ['Split 1/2: 10'], 1])
 })
 
 test.each(['before', 'after'])(

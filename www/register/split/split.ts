@@ -34,7 +34,7 @@ import { tellOtherMode } from '../other-mode'
 import { isAvoirLine, staff } from '../sale'
 import { usePosScreenStore } from '../screen'
 import { notCancelledText, tellGivenUp } from '../special/cancel'
-import { type Choice, charge, type Part, paymentsFor, type SplitState, sharesOf } from './shares'
+import { type Choice, charge, type Part, paymentsFor, sharesOf } from './shares'
 
 const screen = usePosScreenStore
 const { t } = translator
@@ -64,16 +64,17 @@ export interface Split extends Choice {
 
 export function currentShares(choice: Choice) {
   const { orderMeta, prepaidLines } = screen.getState()
-  return sharesOf(choice, useCartStore.getState().items, currentBill().bill, orderMeta.settled, prepaidLines)
+  return sharesOf(choice, useCartStore.getState().items, currentBill().bill, orderMeta, prepaidLines)
 }
 
 /** Whoever has paid for them gets his receipt next. */
 const paidDishes = () => screen.getState().prepaidLines.find(({ dishes }) => dishes)?.dishes
 
 /** A table pays in parts, each with a receipt of its own. The order knows them, so that a split can be left and resumed. */
-export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
+export const createSplit = () =>
   createStore<Split>((set, get) => {
     const { orderId, guests } = useCartStore.getState()
+    const { split_people } = screen.getState().orderMeta
 
     /** One step at a time. False: another one runs, or it failed. */
     async function once(step: () => Promise<boolean>): Promise<boolean> {
@@ -130,8 +131,8 @@ export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
 
     /** What it settled stands with the order. */
     async function noteReceipt(part: Part) {
-      const { slice, people } = currentShares(get())
-      set({ slices: slice, part: null })
+      const { people } = currentShares(get())
+      set({ part: null })
       const order = await readOrder().catch((error) => void console.error('[pos]', error))
       if (order) return
       // Until somebody can read it.
@@ -140,7 +141,7 @@ export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
           ...orderMeta,
           paid_amount: r2(orderMeta.paid_amount + part.amount),
           split_people: people,
-          split_paid_slices: slice,
+          split_paid_slices: part.slice,
         },
       }))
     }
@@ -161,16 +162,15 @@ export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
           .catch((error) => console.error('[pos] kitchen:', error))
     }
 
-    /** Of another till, or of a part whose answer got lost. */
-    async function hasMoreReceipts() {
+    /** By a guest at another till, or its answer got lost. */
+    async function isPaid({ slice }: Pick<Part, 'slice'>) {
       const order = await readOrder()
-      return order !== null && order.split_paid_slices > get().slices
+      return order !== null && order.split_paid_slices >= slice
     }
 
     return {
       mode: paidDishes() ? 'items' : 'equal',
       people: Math.max(2, split_people || guests || 2),
-      slices: split_paid_slices,
       chosen: paidDishes() ?? {},
       busy: false,
       part: null,
@@ -185,8 +185,9 @@ export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
       },
       async proceed() {
         await once(async () => {
+          const shown = currentShares(get())
           await persistAllNewItems()
-          if (await hasMoreReceipts()) {
+          if (await isPaid(shown)) {
             await openSplit()
             tell('err', t('pos.total_realigned', { amount: formatMoney(currentBill().amountDue) }), 6000)
             return false
@@ -210,9 +211,10 @@ export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
           return part !== null && record(part, close)
         }),
       async keepCard(card) {
+        const { part } = get()
         const place = await keepCharge(card)
         // The charge is on a receipt that this register didn't hear of.
-        if (await hasMoreReceipts()) await lookAgain(writtenAlready(t('common.error')))
+        if (part && (await isPaid(part))) await lookAgain(writtenAlready(t('common.error')))
         return place !== 'refused'
       },
       async closeBill() {
@@ -263,8 +265,8 @@ function restOf(choice: Choice, total: number) {
   }
 }
 
-function requestOf(choice: Choice, { mode }: Part): Omit<SaleRequest, 'order_id'> {
-  const { slice, people } = currentShares(choice)
+function requestOf(choice: Choice, { mode, slice }: Part): Omit<SaleRequest, 'order_id'> {
+  const { people } = currentShares(choice)
   const { bill } = currentBill()
   const note = { slice, total: people }
   return {
