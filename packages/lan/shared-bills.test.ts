@@ -24,6 +24,7 @@ import { updateOrder } from '@zoltpos/pos-services/orders/update'
 import { takeOverTable } from '@zoltpos/pos-services/tables/take-over'
 import { type HandClock, handClock } from '@zoltpos/runtime/clock'
 import { createReceipt } from '@zoltpos/sale-flow/create-receipt'
+import { giveBackSurplus } from '@zoltpos/sale-flow/give-back'
 import { lookUpRefund, refundReceipt } from '@zoltpos/sale-flow/refund'
 import { reopenOrder } from '@zoltpos/sale-flow/reopen-order'
 import { expect, test, vi } from 'vitest'
@@ -304,6 +305,15 @@ test('of gift cards that were entered at two tills, that of the till that takes 
   }
   const { found } = await evening([giftCard(20), giftCard(5), ask, payAll], { tills: 'abaa' })
   expect(JSON.parse(found)).toMatchObject({ drawer: 29, note: [80], bills: ['order-1 closed 29'] })
+})
+
+test('a gift card gets back what a dish less leaves of it, though the other guest has paid at another till', async () => {
+  const giveBack: Act = async ({ till }) => {
+    expect(await giveBackSurplus(till, BILL)).toMatchObject({ ok: true, cash: 0 })
+  }
+  const acts = [order(6), share(2), giftCard(17.5), payAll, reopen, keep(0), giveBack, payAll]
+  const { found } = await evening(acts, { tills: 'abaaaaaa' })
+  expect(JSON.parse(found)).toMatchObject({ drawer: 29, note: [88.5] })
 })
 
 test('beside a till of 1.2.1, the first receipt debits all of a credit note, as that one believes', async () => {

@@ -45,7 +45,7 @@ export function refusalOf(
   if (changed) return changed
   const left = Math.max(0, r2(due - total))
   // Somebody else's money waits here, or at another till: taken once more, nobody would give it back.
-  const twice = order.prepaid_lines ? paidTwice(db, order, paid, left) : 0
+  const twice = order.prepaid_lines ? paidTwice(order, paid, left) : 0
   if (twice > 0) return { ok: false, reason: 'paid_in_part', asked: total, due: r2(total - twice) }
   const waiting = waitingBeside(db, order_id, copies)
   return waiting > left ? { ok: false, reason: 'money_elsewhere', due: waiting } : null

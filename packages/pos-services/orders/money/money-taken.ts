@@ -22,7 +22,6 @@ import { type Order, orderById } from '../bill/order'
 import { releaseOrderVariants, restoreAppliedInventory } from '../bill/stock'
 import { inTurnOfOrders } from '../bill/turn'
 import { lowerGiftDebits, refundTaken } from './back-when-voided'
-import { partsElsewhere } from './paid-by-receipts'
 import { creditsOf, euroPerPoint, givePointsBack, type OrderCredit, takeCredits } from './points-and-coupons'
 import {
   isByCard,
@@ -64,11 +63,10 @@ export function moneyTaken(db: Db, orderId: string): MoneyTaken | null {
   const order = orderById(db, orderId)
   if (!order) return null
   const payments = waitingOn(db, order)
-  const onCard = isGiftCard(db, order)
   return {
     receipts: wasPractised(db, order) ? 0 : order.paid_amount,
     payments,
-    toHandBack: sumPayments(payments.filter((line) => !onCard(line))),
+    toHandBack: sumPayments(payments.filter((line) => !isGiftCard(line))),
     onCards: sumPayments(payments.filter(isByCard(db))),
     giftHolds: orderGiftHolds(db, orderId),
     credits: creditsOf(db, orderId),
@@ -90,14 +88,8 @@ export function addCharges(tx: Tx, order: Order): Order {
   return orderById(tx, order.id)!
 }
 
-/**
- * The back office reserved or took the money, and gives it back when it is asked. Of a debit, another till's receipt may have
- * a part that this one doesn't know.
- */
-const isGiftCard =
-  (db: Db, { id }: Order) =>
-  ({ hold_id, redeem_id }: PaymentLine) =>
-    Boolean(hold_id || (redeem_id && !partsElsewhere(db, id).length))
+/** The back office reserved or took the money, and gives it back when it is asked. */
+const isGiftCard = ({ hold_id, redeem_id }: PaymentLine) => Boolean(hold_id || redeem_id)
 
 type PaymentAdded =
   | { ok: true; payments: PaymentLine[] }
@@ -164,21 +156,17 @@ export interface Surplus {
 /** Of a sale that goes on, the customer gets cash for what a card paid too much. */
 export function surplusOf(db: Db, order: Order, due: number, isGivenUp = false): Surplus {
   const lines = moneyOn(db, order)
-  const onCard = isGiftCard(db, order)
   // A gift card gives back first.
   const { used, left } = takePayments(
-    [...lines.filter((line) => !onCard(line)), ...lines.filter(onCard)],
+    [...lines.filter((line) => !isGiftCard(line)), ...lines.filter(isGiftCard)],
     due,
   )
-  const returned = left.filter(onCard)
-  const money = left.filter((line) => !onCard(line))
+  const returned = left.filter(isGiftCard)
+  const money = left.filter((line) => !isGiftCard(line))
   const charged = isGivenUp ? money.filter(isByCard(db)) : []
   const overTheCounter = money.filter((line) => !charged.includes(line))
   return {
-    payments: used.map(({ redeem_id, ...line }) =>
-      // Where a part of a debit is cash now, a refund would give its card that part, too.
-      redeem_id && !money.some((cash) => cash.redeem_id === redeem_id) ? { ...line, redeem_id } : line,
-    ),
+    payments: used,
     cash: sumPayments(overTheCounter),
     paidWith: overTheCounter.map(({ media, amount }) => ({ media, amount })),
     cards: sumPayments(charged),
@@ -218,7 +206,7 @@ export function giveBackHeld(till: Pick<Till, 'log' | 'settings'>, tx: Tx, order
 
 function giveBackGiftCards(tx: Tx, order: Order): boolean {
   const lines = paymentsOn(order)
-  const held = lines.filter(isGiftCard(tx, order))
+  const held = lines.filter(isGiftCard)
   const debits = held.flatMap(({ redeem_id }) => redeem_id ?? [])
   const released =
     queueGiftHoldReleases(tx, holdIdsOf(held)) + releaseHolds(tx, takeOrderGiftHolds(tx, order.id))
@@ -234,9 +222,8 @@ function giveBackGiftCards(tx: Tx, order: Order): boolean {
 }
 
 /** What somebody else has paid already, and a sale with these payments would take once more. */
-export function paidTwice(db: Db, order: Order, spent: Spent, dueAfterwards: number): number {
-  const onCard = isGiftCard(db, order)
-  const left = paymentsWithout(order, spent).filter((line) => !onCard(line))
+export function paidTwice(order: Order, spent: Spent, dueAfterwards: number): number {
+  const left = paymentsWithout(order, spent).filter((line) => !isGiftCard(line))
   return Math.max(0, r2(sumPayments(left) - dueAfterwards))
 }
 
@@ -248,8 +235,7 @@ export function settleHeld(tx: Tx, { id }: Order): number {
   const order = orderById(tx, id)!
   const payments = waitingOn(tx, order)
   if (!payments.length && !order.gift_holds) return 0
-  const onCard = isGiftCard(tx, order)
-  const toHandBack = sumPayments(payments.filter((line) => !onCard(line)))
+  const toHandBack = sumPayments(payments.filter((line) => !isGiftCard(line)))
   if (roundToCashStep(toHandBack, cashStep(tx)) > 0) return toHandBack
   giveBackGiftCards(tx, addCharges(tx, order))
   // Nobody can hand back what no coin pays.
