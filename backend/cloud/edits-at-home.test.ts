@@ -3,7 +3,7 @@ import { pushLocalCustomers } from '@zoltpos/cloud-sync/people/customers'
 import { syncMasterOnce } from '@zoltpos/cloud-sync/pull/master'
 import { syncOnce } from '@zoltpos/cloud-sync/pull/pull'
 import type { TestTill } from '@zoltpos/till/testing'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import type { BackOffice } from '../../tools/back-office/back-office'
 import type { Item } from '../../tools/back-office/shop'
 import { startConnected } from '../../tools/back-office/testing'
@@ -93,4 +93,83 @@ test('whoever was erased at home is told to nobody any more', async () => {
   changeThere('customers', 'customer-1', { phone: null, email: null, loyalty_card: null, active: 0 })
   await sendAll()
   expect(there('customers', 'customer-1').phone).toBeNull()
+})
+
+const pulls = () => office.requests.filter(({ path }) => path === '/api/sync/pull').length
+
+test('what waits after a day without a line asks once what has changed at home', async () => {
+  const mend = office.fault({ status: 503 })
+  const ids = office.shop.products.slice(0, 30).map(({ id }) => id)
+  for (const id of ids) call['db:products:update'](id, { name: `${id}!` })
+  await sendAll()
+  mend()
+  office.change(({ products }) => {
+    for (const product of products) product.price = 33
+  })
+  const before = pulls()
+  await sendAll()
+  for (const id of ids) expect(there('products', id)).toMatchObject({ name: `${id}!`, price: 33 })
+  expect(pulls()).toBe(before + 1)
+})
+
+test('an article that is deleted by mistake and restored keeps the price that it got here', async () => {
+  const mend = office.fault({ status: 503 })
+  call['db:products:update']('spritz', { price: 7 })
+  call['db:products:delete']('spritz')
+  call['db:products:restore']('spritz')
+  changeThere('products', 'spritz', { notes: 'cold' })
+  await sendAll()
+  mend()
+  await sendAll()
+  expect(there('products', 'spritz')).toMatchObject({ price: 7, notes: 'cold', active: 1 })
+})
+
+test.each<[List, string, () => unknown, () => unknown, object, object]>([
+  [
+    'products',
+    'spritz',
+    () => call['db:products:update']('spritz', { name: 'Spritz!' }),
+    () => call['db:products:update']('spritz', { price: 7 }),
+    { name: 'Spritz grande' },
+    { name: 'Spritz grande', price: 7 },
+  ],
+  [
+    'customers',
+    'customer-1',
+    () => call['db:customers:update']('customer-1', { phone: '1' }),
+    () => call['db:customers:update']('customer-1', { notes: 'window' }),
+    { phone: '2' },
+    { phone: '2', notes: 'window' },
+  ],
+])(
+  '%s: what has gone up is the owner’s to change, while a later edit waits',
+  async (list, id, first, later, home, all) => {
+    let answer = () => {}
+    const until = new Promise<void>((done) => {
+      answer = done
+    })
+    office.fault({ method: 'POST', path: `/api/pos/${list}`, times: 1, until })
+    first()
+    const sent = sendAll()
+    const isThere = () =>
+      office.requests.some(({ method, path }) => method === 'POST' && path.endsWith(`/${list}`))
+    await vi.waitUntil(isThere)
+    later()
+    changeThere(list, id, home)
+    answer()
+    await sent
+    await sendAll()
+    expect(there(list, id)).toMatchObject(all)
+  },
+)
+
+test('an edit waits for a back office that doesn’t say what has changed there', async () => {
+  const mend = office.fault({ path: '/api/sync/pull', status: 200, json: {} })
+  changeThere('products', 'spritz', { price: 9 })
+  call['db:products:update']('spritz', { name: 'Spritz!' })
+  await sendAll()
+  expect(there('products', 'spritz')).toMatchObject({ name: 'Spritz', price: 9 })
+  mend()
+  await sendAll()
+  expect(there('products', 'spritz')).toMatchObject({ name: 'Spritz!', price: 9 })
 })

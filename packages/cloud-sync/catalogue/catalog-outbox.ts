@@ -11,7 +11,7 @@ import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import { hasBackOffice } from '../line/connected'
 import { deliver, deliverEach } from '../line/delivery'
-import { besideEdits, noteEdit, rowThere } from '../line/own-edits'
+import { besideEdits, noteEdit, noteTaken, rowThere } from '../line/own-edits'
 import { countOf, type Queue } from '../line/queue'
 import { isOutOfReach, isPermanentRejection } from '../line/refusals'
 
@@ -119,18 +119,19 @@ async function sendInTurn(
   const before = kind === 'product' ? await sendCategoryOf(till, payload) : null
   if (before && !before.ok && !isPermanentRejection(before)) return before
   return inTurn(till, `catalogue ${id}`, async () => {
-    const there = await rowThere(till, tableOf(kind), id)
-    const change =
-      unqueued ??
-      till.db
-        .prepare<Change>('SELECT kind, entity_id AS id, payload FROM catalog_outbox WHERE entity_key = ?')
-        .get(`${kind}:${id}`)
+    const there = isDeletion(kind) ? null : await rowThere(till, tableOf(kind), id)
+    const change = unqueued ?? waitingChange(till.db, kind, id)
     if (!change) return null
-    const answer = there.ok ? await send(till, change, there.item) : there
+    const answer = there && !there.ok ? there : await send(till, change, there?.item)
     settle(till, change, answer)
     return answer
   })
 }
+
+const waitingChange = (db: Db, kind: Kind, id: string) =>
+  db
+    .prepare<Change>('SELECT kind, entity_id AS id, payload FROM catalog_outbox WHERE entity_key = ?')
+    .get(`${kind}:${id}`)
 
 const categoriesOnTheirWay = perTill(() => new Map<string, Promise<CloudAnswer | null>>())
 
@@ -145,7 +146,7 @@ async function sendCategoryOf(till: Till, product: string | null) {
 }
 
 function queue({ clock }: Till, tx: Tx, { kind, id, payload }: Change) {
-  const opposite = kind.endsWith('_delete') ? entityOf(kind) : `${kind}_delete`
+  const opposite = isDeletion(kind) ? entityOf(kind) : `${kind}_delete`
   tx.prepare('DELETE FROM catalog_outbox WHERE entity_id = ? AND kind = ?').run(id, opposite)
   tx.prepare(
     `INSERT INTO catalog_outbox (entity_key, kind, entity_id, payload, attempts, updated_at)
@@ -165,6 +166,8 @@ function enqueue(till: Till, change: Change): boolean {
   }
 }
 
+const isDeletion = (kind: Kind) => kind.endsWith('_delete')
+
 const entityOf = (kind: Kind) => kind.replace('_delete', '') as Entity
 
 const tableOf = (kind: Kind) => (entityOf(kind) === 'category' ? 'categories' : 'products')
@@ -172,7 +175,7 @@ const tableOf = (kind: Kind) => (entityOf(kind) === 'category' ? 'categories' : 
 /** `there`: the item as the back office has it by now, when somebody changed it there, too. */
 async function send(till: Till, { kind, id, payload }: Change, there?: Fields): Promise<CloudAnswer> {
   const collection = `/api/pos/${tableOf(kind)}`
-  const path = kind.endsWith('_delete') ? `${collection}/${encodeURIComponent(id)}/delete` : collection
+  const path = isDeletion(kind) ? `${collection}/${encodeURIComponent(id)}/delete` : collection
   const own = bodyOf(payload)
   const body = there ? { ...own, ...theirs(till.db, kind, own, there) } : own
   return deliver(till, { path, body, timeoutMs: 10_000 })
@@ -211,7 +214,9 @@ function settle(till: Till, change: Change, answer: CloudAnswer) {
 /** The price list that knows the new price is only now being made. */
 function takenOver(till: Till, change: Change) {
   till.db.write((tx) => {
-    removeSent(tx, change)
+    const { kind, id, payload } = change
+    const later = removeSent(tx, change) ? undefined : waitingChange(tx, kind, id)
+    if (later) noteTaken(tx, tableOf(kind), id, bodyOf(payload), bodyOf(later.payload))
     if (change.kind === 'product') noteAccepted(tx, [change.id])
   })
   if (change.kind === 'product') refreshCatalogSoon(till)

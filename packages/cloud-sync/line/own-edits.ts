@@ -6,7 +6,7 @@ import { perTill } from '@zoltpos/runtime/memory'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import { deliver } from './delivery'
-import { isPermanentRejection } from './refusals'
+import { isAbout, isPermanentRejection } from './refusals'
 import { pullRequest, sinceWithOverlap } from './shop-link'
 
 // The back office takes a row as a whole. Of one that it has too, only what was changed here is the till's to say: the
@@ -14,10 +14,10 @@ import { pullRequest, sinceWithOverlap } from './shop-link'
 
 type Table = 'categories' | 'products' | 'customers'
 
-/** Whether a row has a change that the back office hasn't taken yet. */
+/** Whether a row has a change that the back office hasn't taken yet. One that was deleted may be restored. */
 const WAITS: Record<Table, string> = {
-  categories: "SELECT 1 FROM catalog_outbox WHERE entity_key = 'category:' || ?",
-  products: "SELECT 1 FROM catalog_outbox WHERE entity_key = 'product:' || ?",
+  categories: "SELECT 1 FROM catalog_outbox WHERE entity_id = ? AND kind IN ('category', 'category_delete')",
+  products: "SELECT 1 FROM catalog_outbox WHERE entity_id = ? AND kind IN ('product', 'product_delete')",
   customers: 'SELECT 1 FROM customers WHERE id = ? AND pending_push = 1',
 }
 
@@ -27,23 +27,32 @@ interface Edit {
   fields: string
 }
 
+const nameOf = (table: Table, id: string) => `${table} ${id}`
+
 /** What waits without one was made here, or changed by a release that noted none: all of it is the till's. */
 const editOf = (db: Db, table: Table, id: string) =>
   db.prepare(WAITS[table]).get(id) &&
-  db.prepare<Edit>('SELECT since, fields FROM own_edits WHERE name = ?').get(`${table} ${id}`)
+  db.prepare<Edit>('SELECT since, fields FROM own_edits WHERE name = ?').get(nameOf(table, id))
+
+const keepEdit = (tx: Tx, table: Table, id: string, since: string, fields: string[]) =>
+  tx
+    .prepare('INSERT OR REPLACE INTO own_edits (name, since, fields) VALUES (?, ?, ?)')
+    .run(nameOf(table, id), since, JSON.stringify(fields))
 
 /** Belongs into the transaction that changes the row, before anything else there. */
 export function noteEdit(tx: Tx, table: Table, id: string, change: object) {
-  const name = `${table} ${id}`
   const before = editOf(tx, table, id)
   const since = tx.prepare(WAITS[table]).get(id) ? before?.since : readSetting(tx, 'cloud.last_sync_at')
-  if (!since) return void tx.prepare('DELETE FROM own_edits WHERE name = ?').run(name)
+  if (!since) return void tx.prepare('DELETE FROM own_edits WHERE name = ?').run(nameOf(table, id))
   const fields = new Set([...storedList<string>(before?.fields), ...Object.keys(change)])
-  tx.prepare('INSERT OR REPLACE INTO own_edits (name, since, fields) VALUES (?, ?, ?)').run(
-    name,
-    since,
-    JSON.stringify([...fields]),
-  )
+  keepEdit(tx, table, id, since, [...fields])
+}
+
+/** The back office has taken a row that was changed again meanwhile: only the newer change is still the till's to say. */
+export function noteTaken(tx: Tx, table: Table, id: string, sent: Fields, now: Fields) {
+  const since = editOf(tx, table, id)?.since ?? readSetting(tx, 'cloud.last_sync_at')
+  const later = Object.keys(now).filter((field) => now[field] !== sent[field])
+  if (since) keepEdit(tx, table, id, since, later)
 }
 
 /** `there` without what was changed here. */
@@ -54,30 +63,52 @@ export function besideEdits(db: Db, table: Table, id: string, there: Fields): Fi
   )
 }
 
+type AskingTill = Pick<Till, 'db' | 'cloud' | 'clock'>
 type Refusal = Extract<CloudAnswer, { ok: false }>
 
 /** A row that is about to go up, as the back office sends it; `item` undefined when nobody has changed it there. */
 export async function rowThere(
-  till: Pick<Till, 'db' | 'cloud' | 'clock'>,
+  till: AskingTill,
   table: Table,
   id: string,
 ): Promise<{ ok: true; item?: Fields } | Refusal> {
   const edit = editOf(till.db, table, id)
   if (!edit) return { ok: true }
-  const answer = await changedSince(till, sinceWithOverlap(edit.since))
+  const answer = await changesSince(till, edit.since, nameOf(table, id))
   // One that can't be asked takes rows as they are.
   if (!answer.ok) return isPermanentRejection(answer) ? { ok: true } : answer
+  // Whoever says nothing of it doesn't say that nobody has changed it.
+  if (!isAbout(answer.json, table)) return { ok: false, status: 0, reason: 'no_answer' }
   return { ok: true, item: recordsOf(answer.json[table])?.find((item) => textOf(item.id) === id) }
 }
 
-const questions = perTill(() => new Map<string | null, Promise<CloudAnswer>>())
+/** Of thousands of rows that wait after a day without a line, each would ask for the same. */
+const SERVES_MS = 1_000
 
-/** Many articles that are moved at once ask together. */
-function changedSince(till: Pick<Till, 'db' | 'cloud'>, since: string | null): Promise<CloudAnswer> {
-  const open = questions(till)
-  const answer =
-    open.get(since) ??
-    deliver(till, { method: 'GET', ...pullRequest(since) }).finally(() => open.delete(since))
-  open.set(since, answer)
+interface Question {
+  since: string
+  answer: Promise<CloudAnswer>
+  /** The rows that have gone up with it: what it says of them is old. */
+  served: Set<string>
+}
+const lastQuestion = perTill(() => ({ question: null as Question | null }))
+
+function changesSince(till: AskingTill, since: string, row: string): Promise<CloudAnswer> {
+  const { question } = lastQuestion(till)
+  const serves = question && question.since <= since && !question.served.has(row)
+  const { served, answer } = serves ? question : ask(till, since)
+  served.add(row)
   return answer
+}
+
+function ask(till: AskingTill, since: string): Question {
+  const answer = deliver(till, { method: 'GET', ...pullRequest(sinceWithOverlap(since)) })
+  const question = { since, answer, served: new Set<string>() }
+  const last = lastQuestion(till)
+  const forget = () => {
+    if (last.question === question) last.question = null
+  }
+  answer.then(({ ok }) => (ok ? till.clock.after(SERVES_MS, forget) : forget()), forget)
+  last.question = question
+  return question
 }

@@ -4,7 +4,7 @@ import { afterLast, inTurn, singleFlight } from '@zoltpos/runtime/memory'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import { deliver, deliverEach } from '../line/delivery'
-import { rowThere } from '../line/own-edits'
+import { noteTaken, rowThere } from '../line/own-edits'
 import { asking, writeAnswer } from '../line/question'
 import { countOf, type Queue } from '../line/queue'
 import { balancesToTell, balanceThere, noteBalanceTold } from './points-told'
@@ -102,7 +102,8 @@ async function push(till: CustomerTill, customer: Row, there: Row = {}): Promise
   const isEdited = editOf(later) !== editOf(body)
   const hasMoved = later.loyalty_points !== body.loyalty_points
   db.write((tx) => {
-    if (!isEdited) tx.prepare('UPDATE customers SET pending_push = 0 WHERE id = ?').run(String(now.id))
+    if (isEdited) noteTaken(tx, 'customers', String(now.id), customer, now)
+    else tx.prepare('UPDATE customers SET pending_push = 0 WHERE id = ?').run(String(now.id))
     if (!hasMoved) noteBalanceTold(tx, String(now.id))
   })
   return answer
