@@ -173,3 +173,11 @@ test('an edit waits for a back office that doesn’t say what has changed there'
   await sendAll()
   expect(there('products', 'spritz')).toMatchObject({ name: 'Spritz!', price: 9 })
 })
+
+test('a customer’s city that was emptied at home doesn’t come back from the till', async () => {
+  changeThere('customers', 'customer-4', { city: null, province: '' })
+  await syncOnce(till)
+  call['db:customers:update']('customer-4', { phone: '1' })
+  await sendAll()
+  expect(there('customers', 'customer-4')).toMatchObject({ phone: '1', city: null, province: null })
+})

@@ -80,7 +80,7 @@ function customerRow(
   { country, language, untold }: ReturnType<typeof tillOf>,
 ) {
   const id = textOf(item.id)
-  const kept = (name: string) => textOrNull(item[name]) ?? textOrNull(known?.[name])
+  const kept = (name: string) => textOrNull((name in item ? item : known)?.[name])
   return {
     id,
     name: textOf(firstOf(item.full_name, item.name)),
