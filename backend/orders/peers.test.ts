@@ -1,3 +1,4 @@
+import { accepted, testCloud } from '@zoltpos/cloud-sync/line/testing'
 import { stillDue } from '@zoltpos/pos-services/orders/money/due'
 import { closePeerEndedOrders, endCopies } from '@zoltpos/pos-services/orders/peers/end-copies'
 import { recentEndedTableOrders } from '@zoltpos/pos-services/orders/peers/ended-here'
@@ -512,6 +513,30 @@ test('a dish that one till has sent isn’t cooked again because another one cha
   for (const { till } of [here, there]) await till.clock.advance(900)
   // Its cooks had read nothing of that.
   expect(papers.filter(({ text }) => text.includes(' - very hot'))).toHaveLength(1)
+})
+
+test('a dish that a display has served is listed once, marked ready and undone beside another till', async () => {
+  const served: object[] = []
+  const cloud = testCloud(({ path }) => accepted({ tickets: path.includes('/history') ? served : [] }))
+  const [here, there] = [openShop({ cloud }), openShop()]
+  const { id } = here.orders['db:orders:create']({ table_id: 't4' })
+  const { id: dish = '' } = await here.add({ order_id: id, product_name: 'Pizza', unit_price: 10 })
+  await here.orders['db:orders:fire-all'](id)
+  served.push({ id: 'k', local_ref: `${id}:kitchen`, status: 'served', items: [{ name: 'Pizza', qty: 1 }] })
+  for (const status of ['ready', 'preparing'] as const) {
+    await here.till.clock.advance(900)
+    await here.orders['db:order-items:update'](dish, { status })
+    await here.till.clock.advance(900)
+    // Another till hears of it, and says so.
+    await here.orders['db:orders:update'](id, { guests: 2 })
+    await adopt(there, { ...announced(here), table_id: 't4' })
+    await there.orders['db:orders:update'](id, { guests: 3 })
+    await adopt(here, announced(there))
+  }
+  await here.add({ order_id: id, product_name: 'Soup', unit_price: 5 })
+  await here.orders['db:orders:fire-all'](id)
+  await here.till.clock.advance(900)
+  expect(cloud.asked.at(-1)?.body).toMatchObject({ items: [{ name: 'Pizza' }, { name: 'Soup' }] })
 })
 
 test('cooks read the same name and waiter from a till that speaks another language', async () => {

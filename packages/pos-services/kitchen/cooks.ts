@@ -11,7 +11,7 @@ import type { Dish } from './difference'
 import { type Read, type SentDish, sentDishes } from './dishes'
 import { hasPaper, inWords, notePaper, print } from './print'
 import { deliver } from './push'
-import { forgetFinished, keepReturned } from './returned'
+import { keepReturned } from './returned'
 import { againOf, type Slip, slipsOf } from './slips'
 import { noteUndelivered } from './undelivered'
 import { asFarAsRead } from './unprinted'
@@ -145,7 +145,6 @@ function newsOf(till: Till, tx: Tx, orderId: string, now: Read): Slip[] {
   const wasReady = ({ line }: SentDish) =>
     kept.dishes.some((dish) => dish.line === line && dish.status === 'ready')
   const back = now.dishes.filter((dish) => dish.status === 'preparing' && wasReady(dish))
-  for (const line of toMake({ dishes: back })) forgetFinished(tx, orderId, line)
   noteUndelivered(till, tx, orderId, {
     lost: kept.dishes.map(({ station }) => station),
     back: back.map(({ station }) => station),
@@ -154,7 +153,7 @@ function newsOf(till: Till, tx: Tx, orderId: string, now: Read): Slip[] {
   return asFarAsRead(tx, slipsOf(kept, now))
 }
 
-const toMake = ({ dishes }: Pick<Read, 'dishes'>) => dishes.flatMap(({ toMake = [] }) => toMake)
+const toMake = ({ dishes }: Read) => dishes.flatMap(({ toMake = [] }) => toMake)
 
 /** Nobody waits for it, and it never fails its caller. */
 function tell(till: Till, orderId: string, slips: (tx: Tx, now: Read) => Slip[], state?: Read) {

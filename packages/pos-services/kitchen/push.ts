@@ -20,7 +20,7 @@ import { isActive, type LineStatus } from '../orders/bill/order'
 import { noteDisplays } from './displays'
 import { isCooking, linesOfOrder, listedDish, stationFinder } from './lines'
 import { finishedThere, isTicketOf, listedNow, openOn, servedTickets } from './listed'
-import { forgetFinished, keepFinished, type ReturnedDish, returnedOf } from './returned'
+import { forgetFinished, keepFinished, type ReturnedDish, returnedOf, stillListed } from './returned'
 import { orderNote } from './ticket'
 import { noteDelivered, noteSettled, type Undelivered, undelivered } from './undelivered'
 
@@ -91,7 +91,7 @@ async function pushTickets(till: Till, orderId: string, change: Undelivered): Pr
   const all = linesOfOrder(till.db, orderId)
   const stationOf = stationFinder(till.db, all)
   const sent = all.filter((line) => line.status !== 'pending')
-  const returned = returnedOf(till.db, orderId).flatMap(({ listed }) => listed ?? [])
+  const returned = stillListed(till.db, orderId, all)
   let done = true
   const listedAt = async (station: Station) => {
     const answer = await list()
@@ -152,7 +152,7 @@ async function settleMade(
     const listed = lines.filter((line) => isCooking(line) || isMade(line) || sent.includes(line.id))
     const finished = finishedThere(tx, listed, orderId, { tickets: others, isServedKnown })
     for (const line of lines)
-      if (isMade(line) && finished.has(line.id))
+      if (isMade(line) && finished.has(line.id) && !sent.includes(line.id))
         keepFinished(tx, orderId, line.id, { ...listedDish(line), station: stationOf(line) })
     noteSettled(tx, orderId, done)
   })

@@ -6,6 +6,7 @@ import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
+import type { KitchenLine } from '../orders/bill/answers'
 import type { SentDish } from './dishes'
 import { isCooking, linesOfOrder, listedDish, stationFinder } from './lines'
 
@@ -70,7 +71,7 @@ function keep(tx: Tx, order_id: string, returned: Returned) {
 export const keepFinished = (tx: Tx, orderId: string, of: string, listed?: ReturnedDish) =>
   keep(tx, orderId, { id: randomUUID(), of, ...(listed && { listed }) })
 
-/** A line that is made after all is sent as itself, and a ticket is open again. */
+/** A ticket is open again. */
 export const forgetFinished = (tx: Tx, orderId: string, of: string) =>
   void tx
     .prepare("DELETE FROM kitchen_returned WHERE order_id = ? AND returned ->> '$.of' = ?")
@@ -82,9 +83,17 @@ export const returnedOf = (db: Db, orderId: string): Returned[] =>
     .all(orderId)
     .map(({ returned }) => storedRecord(returned) as unknown as Returned)
 
+/** What the list gets besides an order's open lines. One that is made after all is sent as itself. */
+export const stillListed = (db: Db, orderId: string, lines: readonly KitchenLine[]): ReturnedDish[] =>
+  returnedOf(db, orderId).flatMap(({ of, listed }) => {
+    const line = lines.find(({ id }) => id === of)
+    if (!listed || !line) return listed ?? []
+    return isCooking(line) ? [] : { ...listed, qty: Math.min(listed.qty, line.qty) }
+  })
+
 /** For the shop's other tills: what they send to the list says the same. Their cooks on paper have heard it from here. */
-export const returnedToTell = (db: Db, orderId: string): Pick<Returned, 'id' | 'listed'>[] =>
-  returnedOf(db, orderId).flatMap(({ id, listed }) => (listed ? { id, listed } : []))
+export const returnedToTell = (db: Db, orderId: string): Pick<Returned, 'id' | 'of' | 'listed'>[] =>
+  returnedOf(db, orderId).flatMap(({ id, of, listed }) => (listed ? { id, of, listed } : []))
 
 export function learnReturned(tx: Tx, orderId: string, told: unknown) {
   const known = new Set(returnedOf(tx, orderId).map(({ id }) => id))
@@ -92,6 +101,6 @@ export function learnReturned(tx: Tx, orderId: string, told: unknown) {
     const [id, { name, qty, note, station }] = [textOf(each.id), fieldsOf(each.listed)]
     if (!id || known.has(id) || !textOf(name)) continue
     const listed = { name: textOf(name), qty: numberOf(qty), note: textOf(note) || undefined }
-    keep(tx, orderId, { id, listed: { ...listed, station: textOf(station) } })
+    keep(tx, orderId, { id, of: textOf(each.of), listed: { ...listed, station: textOf(station) } })
   }
 }
