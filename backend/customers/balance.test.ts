@@ -1,5 +1,6 @@
 import { accepted, type TestCloud, testCloud, unreachable } from '@zoltpos/cloud-sync/line/testing'
 import { flushOutbound } from '@zoltpos/cloud-sync/send/outbound'
+import { ensureTables } from '@zoltpos/local-db/schema/tables'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { expect, test } from 'vitest'
@@ -116,6 +117,20 @@ test('what others sold to a customer a moment ago isn’t lost with the balance 
   anna.loyalty_points += 50
   order('o1', [{ unit_price: 20 }], { customer_id: 'anna' })
   written(await pay('o1', 20))
+  expect(await settle()).toEqual([170, 170])
+})
+
+test('nor is it when the till sold without its line, and got its next release before that was back', async () => {
+  const { till, anna, cloud, pull, order, pay, settle, run } = open({ takes: true, rate: null }, 1)
+  await pull()
+  const { reply } = cloud
+  cloud.reply = () => unreachable
+  order('o1', [{ unit_price: 20 }], { customer_id: 'anna' })
+  written(await pay('o1', 20))
+  run('DROP TABLE points_unsent')
+  till.db.write(ensureTables)
+  cloud.reply = reply
+  anna.loyalty_points += 50
   expect(await settle()).toEqual([170, 170])
 })
 

@@ -1,6 +1,6 @@
 import type { Tx } from '../store'
 import { ensureRevisions, ensureTrigger } from './revisions'
-import { markPractised } from './until-1.3/bring-over'
+import { markPractised, markUntoldPoints } from './until-1.3/bring-over'
 import { markNamedCredits } from './until-1.3/named-credits'
 import { addMissingColumns } from './version'
 
@@ -23,7 +23,9 @@ export function ensureTables(tx: Tx) {
   // Before other tills would hear of it as a change.
   markNamedCredits(tx)
   ensureRevisions(tx)
+  const notesUnsent = tx.prepare("SELECT 1 FROM sqlite_master WHERE name = 'points_unsent'").get()
   for (const sql of TABLES) tx.prepare(sql).run()
+  if (!notesUnsent) markUntoldPoints(tx)
   ensureTrigger(
     tx,
     'removed_article',

@@ -57,3 +57,12 @@ export const markPractised = (tx: Tx) =>
          AND (SELECT training FROM fdm_events WHERE order_id = orders.id ORDER BY rowid LIMIT 1) = 1`,
     )
     .run()
+
+/** Once, when the till begins to note it: to 1.2.2, the back office had heard of nothing that it hadn't confirmed. */
+export const markUntoldPoints = (tx: Tx) =>
+  tx
+    .prepare(
+      `INSERT INTO points_unsent (id) SELECT id FROM loyalty_outbox UNION SELECT id FROM receipts
+       WHERE loyalty_customer_id IS NOT NULL AND cloud_status IN ('pending', 'failed')`,
+    )
+    .run()
