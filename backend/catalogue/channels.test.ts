@@ -107,6 +107,15 @@ test('every local change is told to the back office with the whole row', async (
   ])
 })
 
+test('a renamed article has its new name in the shop’s own language too, and keeps its translations', async () => {
+  const name_translations = JSON.stringify({ it: 'Zuppa', en: 'Soup', nl: 'Soep' })
+  const { id } = call['db:products:create']({ name: 'Zuppa', price: 5 })
+  call['db:products:update'](id, { name_translations })
+  call['db:products:update'](id, { name: 'Minestra' })
+  const [renamed] = till.db.prepare('SELECT name_translations FROM products WHERE id = ?').all(id)
+  expect(JSON.parse(String(renamed?.name_translations))).toEqual({ it: 'Minestra', en: 'Soup', nl: 'Soep' })
+})
+
 test('a known barcode never waits for the back office, and an unknown one for three seconds', async () => {
   call['db:products:create']({ name: 'Shirt', price: 15, barcode: '111' })
   cloud.throttled = () => new Promise(() => {})
