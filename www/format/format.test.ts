@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { translator } from '../shell/i18n/translator'
 import { contrastHsl, contrastTextColor, dominantPixel, hexToHsl, hexWithAlpha } from './colour'
 import { currencySymbol, formatMoney, formatWhole, setCurrency } from './money'
+import { quantityText } from './quantity'
 import { stockLevel } from './stock'
 import {
   formatElapsed,
@@ -22,9 +23,10 @@ afterAll(() => {
   else process.env.TZ = zone
 })
 
-test('amounts follow the language and the currency of the shop', async () => {
+test('amounts and quantities follow the language and the currency of the shop', async () => {
   const plain = (text: string) => text.replace(/\s/g, ' ')
   expect(plain(formatMoney(3.5))).toBe('3,50 €')
+  expect([2, 0.125, 1200, 1.5].map(quantityText)).toEqual(['2', '0,125', '1200', '1,5'])
   setCurrency('EURO')
   setCurrency('€')
   expect(currencySymbol()).toBe('€')

@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../format/money'
+import { quantityText } from '../format/quantity'
 import type { PayableBill } from './payable'
 
 /** What the customer is paying for. */
@@ -10,7 +11,7 @@ export function CartLines({ items, reductions, total }: Pick<PayableBill, 'items
       <ul className="min-h-0 flex-1 overflow-y-auto text-sm">
         {items.map(({ id, qty, name, total }) => (
           <li key={id} className="flex gap-2 py-1.5">
-            <span className="min-w-8 shrink-0 font-semibold tabular-nums">{qty}×</span>
+            <span className="min-w-8 shrink-0 font-semibold tabular-nums">{quantityText(qty)}×</span>
             <span className="min-w-0 flex-1 break-words">{name}</span>
             <span className="tabular-nums">{formatMoney(total)}</span>
           </li>

@@ -2,6 +2,7 @@ import { BellRing, Check, CheckCheck, CookingPot, type LucideIcon, MessageSquare
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney, formatUnitPrice } from '../../format/money'
+import { quantityText } from '../../format/quantity'
 import { mergeClassNames } from '../../ui/class-names'
 import type { LineCost } from '../cart/bill'
 import type { CartLine } from '../cart/cart'
@@ -128,7 +129,3 @@ const Deduction = ({ name, amount }: { name: string; amount: number }) => (
     <span className="tabular-nums">−{formatMoney(amount)}</span>
   </div>
 )
-
-/** 2, 0.25 or 1.5: weighed goods have three decimals at most. */
-export const quantityText = (qty: number): string =>
-  Number.isInteger(qty) ? String(qty) : String(Number(qty.toFixed(3)))

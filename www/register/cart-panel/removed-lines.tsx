@@ -1,8 +1,8 @@
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../../format/money'
+import { quantityText } from '../../format/quantity'
 import { mergeClassNames } from '../../ui/class-names'
 import { removedLineName } from '../cart/line-name'
-import { quantityText } from './cart-line'
 
 interface RemovedLinesPanelProps {
   lines: readonly { name: string; qty: number; amount: number }[]

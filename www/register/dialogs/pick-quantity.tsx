@@ -1,6 +1,7 @@
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { Minus, Plus } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { quantityText } from '../../format/quantity'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 
@@ -34,7 +35,7 @@ export function PickQuantity({ name, detail, value, left, disabled, onChange, ch
       >
         <Minus className="size-5" />
       </Button>
-      <span className="min-w-8 text-center text-lg font-semibold tabular-nums">{value}</span>
+      <span className="min-w-8 text-center text-lg font-semibold tabular-nums">{quantityText(value)}</span>
       <Button
         variant="secondary"
         size="icon"

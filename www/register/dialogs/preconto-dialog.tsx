@@ -6,6 +6,7 @@ import { vatWithin } from '@zoltpos/pos-core/vat'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../../format/money'
+import { quantityText } from '../../format/quantity'
 import { type Answer, api } from '../../shell/api'
 import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
@@ -63,7 +64,7 @@ export default function PrecontoDialog({ orderId, owed, onClose }: PrecontoDialo
           <ul className="divide-y divide-border border-y text-sm">
             {underTheirDish(items, rowId).map((line) => (
               <li key={line.id} className="flex gap-2 py-2">
-                <span className="min-w-8 shrink-0 font-semibold tabular-nums">{line.qty}×</span>
+                <span className="min-w-8 shrink-0 font-semibold tabular-nums">{quantityText(line.qty)}×</span>
                 <span className="min-w-0 flex-1 break-words">{lineName(line)}</span>
                 <span className="tabular-nums">{formatMoney(costOf(line).gross)}</span>
               </li>

@@ -5,6 +5,7 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import { formatMoney } from '../../format/money'
+import { quantityText } from '../../format/quantity'
 import { formatDateTime } from '../../format/time'
 import { isTextKey, type Translate } from '../../shell/i18n/translator'
 import { Badge } from '../../ui/badge'
@@ -226,7 +227,7 @@ function OneTicket({ tickets, ticket }: { tickets: PastTickets; ticket: Ticket }
       <ul className="divide-y divide-border border-y text-sm">
         {items.map((line) => (
           <li key={line.id} className="flex gap-3 py-2">
-            <span className="min-w-8 shrink-0 font-semibold tabular-nums">{line.qty}×</span>
+            <span className="min-w-8 shrink-0 font-semibold tabular-nums">{quantityText(line.qty)}×</span>
             <span className="min-w-0 flex-1 break-words">
               {lineName(line)}
               {line.notes && <span className="block text-muted-foreground">{line.notes}</span>}

@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import { formatMoney } from '../../format/money'
+import { quantityText } from '../../format/quantity'
 import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
 import { Field, TextField } from '../../ui/field'
@@ -151,7 +152,7 @@ function SoldLines({ refund, sale }: { refund: Refund; sale: NonNullable<Refund[
           <PickQuantity
             key={line.id}
             name={lineName(line)}
-            detail={`×${line.qty}`}
+            detail={`×${quantityText(line.qty)}`}
             value={refund.chosen[line.id] ?? 0}
             left={leftOf(sale, line)}
             disabled={refund.submitting}

@@ -4,6 +4,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import { formatMoney } from '../../format/money'
+import { quantityText } from '../../format/quantity'
 import { PaymentDialog } from '../../payment/payment-dialog'
 import { BigAmount } from '../../ui/big-amount'
 import { Button } from '../../ui/button'
@@ -197,7 +198,7 @@ function BillLines({ rows }: { rows: Shares['dishes'] }) {
       <ul className={LIST}>
         {ordered(rows).map(({ id, line, amount }) => (
           <li key={id} className="flex gap-3 py-2.5">
-            <span className="min-w-8 shrink-0 font-semibold tabular-nums">{line.qty}×</span>
+            <span className="min-w-8 shrink-0 font-semibold tabular-nums">{quantityText(line.qty)}×</span>
             <span className="min-w-0 flex-1 break-words">{lineName(line)}</span>
             <span className="tabular-nums">{formatMoney(amount)}</span>
           </li>
@@ -231,7 +232,7 @@ function ChooseLine({ split, row }: { split: Split; row: Row }) {
   return (
     <PickQuantity
       name={lineName(line)}
-      detail={`${formatMoney(r2(unit))} × ${chosen}/${left} ${t('pos.split.available')}`}
+      detail={`${formatMoney(r2(unit))} × ${quantityText(chosen)}/${quantityText(left)} ${t('pos.split.available')}`}
       value={chosen}
       left={left}
       disabled={split.busy}
