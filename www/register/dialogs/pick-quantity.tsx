@@ -35,7 +35,7 @@ export function PickQuantity({ name, detail, value, left, disabled, onChange, ch
       >
         <Minus className="size-5" />
       </Button>
-      <span className="min-w-8 text-center text-lg font-semibold tabular-nums">{quantityText(value)}</span>
+      <span className="min-w-14 text-center text-lg font-semibold tabular-nums">{quantityText(value)}</span>
       <Button
         variant="secondary"
         size="icon"
