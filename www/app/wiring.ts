@@ -11,6 +11,7 @@ import { useDeviceModeStore } from '../state/device-mode'
 import { cancelQuestionsAtLogout } from '../state/open-questions'
 import { usePhoneEventsStore } from '../state/phone-events'
 import { loadBranding } from '../state/shop'
+import { uiNews } from '../state/unread'
 
 /** Fills the stores and keeps them in step with the main process. Answers the function that ends it. */
 export function wireInterface() {
@@ -80,6 +81,7 @@ function wireTill() {
   void showBranding()
   const ends = [
     watchPendingOrders(),
+    api.onFloorReplaced(() => uiNews('error', translator.t('tables.plan_replaced'))),
     tellLanguage(),
     onLanguage(() => {
       speak()

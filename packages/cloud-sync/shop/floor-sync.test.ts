@@ -26,17 +26,18 @@ const editThere = () =>
     floor.updated_at = '2026-12-31 12:00:00'
   })
 
-test('a plan edited here goes up, a newer one from the back office replaces it', async () => {
+test('a plan edited here goes up; a newer one from the back office replaces it, and whoever edited it hears so', async () => {
+  const isTold = () => till.events.sent.some(({ name }) => name === 'floor:replaced')
   editHere()
   await floorSync(till)
-  expect([nameOfFirst(), office.shop.floor.tables[0]?.name]).toEqual(['Here', 'Here'])
+  expect([nameOfFirst(), office.shop.floor.tables[0]?.name, isTold()]).toEqual(['Here', 'Here', false])
 
   office.shop.floor.updated_at = '2024-01-01 00:00:00'
   till.settings.set('floor.cloud_seen_at', office.shop.floor.updated_at)
   editHere()
   editThere()
   await floorSync(till)
-  expect([nameOfFirst(), till.settings.get('floor.dirty_since')]).toEqual(['There', null])
+  expect([nameOfFirst(), till.settings.get('floor.dirty_since'), isTold()]).toEqual(['There', null, true])
 })
 
 test('a plan of its own whose answer was lost is nobody else’s, whatever was edited since', async () => {

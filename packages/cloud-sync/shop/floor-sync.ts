@@ -61,7 +61,9 @@ async function sync(till: Till, question: Question): Promise<FloorSync> {
     return seeded.ok ? { ok: true, seeded: n } : seeded
   }
   const taken = takePlan(till, question, plan, (tx) => closeOtherTables(till, tx, tables))
-  return taken ? { ok: true, pulled: tables.length } : EDITED_SINCE
+  if (!taken) return EDITED_SINCE
+  if (dirtySince) till.events.emit('floor:replaced')
+  return { ok: true, pulled: tables.length }
 }
 
 interface Plan extends FloorPlan {

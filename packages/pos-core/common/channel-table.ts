@@ -404,6 +404,8 @@ export const EVENTS = {
   /** The name of a list that changed in the back office. */
   'changes:domain': { member: 'onChangesDomain', tells: type<string>() },
   'peer:events': { member: 'onPeerEvents', tells: type<PeerNews>() },
+  /** Somebody else has changed the floor plan since the last look at it: what was changed here is gone. */
+  'floor:replaced': { member: 'onFloorReplaced', tells: undefined },
   'phone:event': { member: 'onPhoneEvent', tells: type<PhoneEvent>() },
   'bridge:outdated': { member: 'onBridgeOutdated', tells: type<OutdatedPeer[]>() },
   'fdm:messages': { member: 'onFdmMessages', tells: type<FiscalMessage[]>() },
