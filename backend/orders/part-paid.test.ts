@@ -232,6 +232,18 @@ test('what went back to a guest is owed again while the others sit there', async
   expect([due(), await orders['db:orders:delete']('o1')]).toEqual([20, { ok: true }])
 })
 
+test('a refund that others have paid for since stays as it is', async () => {
+  const { order, pay, part, refund, receipts, row } = open()
+  order('o1', [{}, {}])
+  written(await pay('o1', 10, part('o1-1', 1, 10)))
+  const { id } = written(await refund([['o1-1', 1]]))
+  expect(await receipts['db:receipts:void'](id)).toEqual({ ok: true })
+  const again = written(await refund([['o1-1', 1]]))
+  written(await pay('o1', 20))
+  expect(await receipts['db:receipts:void'](again.id)).toEqual({ ok: false, reason: 'nothing_due' })
+  expect(row('SELECT paid_amount FROM orders')).toEqual({ paid_amount: 20 })
+})
+
 test.each<[string, object | null]>([
   ['taken off', null],
   ['fewer', { qty: 1 }],

@@ -7,6 +7,7 @@ import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import type { RefundedLine } from '@zoltpos/pos-services/orders/bill/stock'
+import { overpaid, unlessOverpaid } from '@zoltpos/pos-services/orders/money/charged-lines'
 import { bcastTable } from '@zoltpos/pos-services/orders/peers/announce'
 import { type ReceiptRow, receiptById } from '@zoltpos/receipt/receipt-row'
 import type { Till } from '@zoltpos/till/till'
@@ -51,20 +52,26 @@ export function voidReceipt(
 
 function cancel(till: Till, receipt: ReceiptRow, reason: string | null, staffId: string | null): Voided {
   const { db, clock } = till
-  const { id: receiptId } = receipt
-  db.write((tx) => {
-    tx.prepare(
-      'UPDATE receipts SET voided = 1, voided_at = ?, voided_by = ?, voided_reason = ? WHERE id = ?',
-    ).run(isoStamp(clock.now()), staffId, reason, receiptId)
-    realignOrderAfterVoid(till, tx, receipt.order_id)
-    logActivity(till, {
-      staff_id: staffId,
-      action: 'receipt.void',
-      entity: 'receipt',
-      entity_id: receiptId,
-      details: { reason, total: receipt.total, order_id: receipt.order_id },
+  const { id: receiptId, order_id } = receipt
+  const now = clock.now()
+  const done = db.write((tx) => {
+    // What went back to a guest may have been paid by the others since.
+    const most = receipt.refund_of ? overpaid(tx, order_id, now) : Infinity
+    return unlessOverpaid(tx, order_id, now, most, () => {
+      tx.prepare(
+        'UPDATE receipts SET voided = 1, voided_at = ?, voided_by = ?, voided_reason = ? WHERE id = ?',
+      ).run(isoStamp(now), staffId, reason, receiptId)
+      realignOrderAfterVoid(till, tx, order_id)
+      logActivity(till, {
+        staff_id: staffId,
+        action: 'receipt.void',
+        entity: 'receipt',
+        entity_id: receiptId,
+        details: { reason, total: receipt.total, order_id },
+      })
     })
   })
+  if (!done.ok) return { ok: false, reason: 'nothing_due' }
   propagateVoid(till, receiptId, reason)
   till.cloud.flush('loyalty')
   till.cloud.flush('giftRefunds')

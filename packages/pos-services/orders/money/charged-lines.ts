@@ -56,7 +56,7 @@ const withoutOpenCredits = ({ lines, settled }: OrderBill) =>
   )
 
 /** What receipts have taken more than the bill comes to. */
-function overpaid(db: Db, orderId: string, now: number): number {
+export function overpaid(db: Db, orderId: string, now: number): number {
   const order = orderById(db, orderId)
   if (!order || !(order.paid_amount > 0)) return 0
   const bill = billOf(db, orderId, now)
