@@ -31,6 +31,7 @@ let shop: Shop
 const cart = () => useCartStore.getState()
 
 beforeEach(async () => {
+  useUnreadStore.setState({ news: [] })
   shop = await openRegister()
 })
 
@@ -154,6 +155,17 @@ describe('other tills', () => {
     change(order, 2, 't5')
     await vi.waitFor(() => expect(shop.cart()).toEqual(['2 Soup 5']))
     expect(cart()).toMatchObject({ tableId: 't5', tableName: '5' })
+    leave()
+  })
+
+  test('a dish that they add while a guest pays is told before his money is taken for it', async () => {
+    const order = shop.openTable('t4')
+    const leave = shop.enter()
+    await addProduct(shop.product('beer'))
+    await persistAllNewItems()
+    openDialog('payment')
+    change(order, 2)
+    await vi.waitFor(() => expect(useUnreadStore.getState().news.at(-1)?.message).toMatch(/\b10[,.]00/))
     leave()
   })
 
