@@ -4,8 +4,10 @@ import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
 import { createOrder } from '@zoltpos/pos-services/orders/create'
 import { addOrderItem } from '@zoltpos/pos-services/orders/lines'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
+import { orderLines } from '@zoltpos/receipt/sale-pricing'
 import { handClock } from '@zoltpos/runtime/clock'
 import { createReceipt } from '@zoltpos/sale-flow/create-receipt'
+import { receiptHistory } from '@zoltpos/sale-flow/receipt-queries'
 import { refundReceipt } from '@zoltpos/sale-flow/refund'
 import { afterEach, expect, test, vi } from 'vitest'
 import { takePeerNews } from './peers/news'
@@ -69,6 +71,18 @@ test.each<[string, number[], number]>([
     await new Promise((done) => setTimeout(done, 50))
   }
   expect(told()).toHaveLength(1)
+
+  // The receipt says so until the money is back.
+  const owing = () =>
+    both.flatMap(({ till }) =>
+      receiptHistory(till.db).flatMap((receipt) => (receipt.owed_back ? [{ till, ...receipt }] : [])),
+    )
+  const [receipt] = owing()
+  expect(owing()).toMatchObject([{ owed_back: back }])
+  const { till, receipt_number: number } = receipt!
+  const [soup] = orderLines(till.db, 'order-1')
+  await refundReceipt(till, { number, method: 'cash', items: [{ order_item_id: soup!.id, qty: 1 }] })
+  expect(owing()).toEqual([])
 })
 
 test('a third till’s share that the others knew hides none that they didn’t', async () => {

@@ -6,6 +6,7 @@ import { lineGross } from '@zoltpos/pos-core/bill'
 import { numberOf } from '@zoltpos/pos-core/money'
 import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { localDayBounds, readStamp } from '@zoltpos/pos-core/time'
+import { OWED_BACK } from '@zoltpos/pos-services/orders/money/paid-twice'
 import { type DeductionRow, deductionSummary } from '@zoltpos/receipt/basket'
 import { HAS_NUMBER, PAPER_NUMBER } from '@zoltpos/receipt/paper-number'
 import { paymentsKept } from '@zoltpos/receipt/payments-kept'
@@ -67,6 +68,8 @@ interface HistoryRow
   order_status: string | null
   table_name: string | null
   other_media: string | null
+  /** To the guest, in euros: the bill was paid at another till, too. */
+  owed_back: number
   item_count: number
 }
 
@@ -79,6 +82,7 @@ export interface HistoryFilter {
 
 const HISTORY = `SELECT r.id, r.order_id, ${PAPER_NUMBER} AS receipt_number, r.receipt_year, r.total, r.payment_method, ${OTHER_MEDIA}, r.voided,
      r.created_at, r.refund_of, r.training, o.type, o.table_id, o.status AS order_status, t.name AS table_name,
+     ${OWED_BACK} AS owed_back,
      CASE WHEN json_valid(r.split_lines) THEN json_array_length(r.split_lines)
        ELSE COALESCE(
          (SELECT json_array_length(pricing, '$.lines') FROM receipt_pricing WHERE receipt_id = r.id),
@@ -110,6 +114,7 @@ interface ReceiptWithOrder extends ListedReceipt {
   customer_id: string | null
   table_name: string | null
   other_media: string | null
+  owed_back: number
 }
 
 interface DetailLine extends SoldItem {
@@ -137,7 +142,7 @@ export function receiptDetail(db: Db, receiptId: string): ReceiptDetail {
     .prepare<ReceiptWithOrder>(
       `SELECT r.*, o.type, o.table_id, o.status AS order_status, o.guests, o.price_list, o.discount_type,
          o.discount_value, o.prepaid_total, o.notes AS order_notes, o.customer_id, t.name AS table_name,
-         ${OTHER_MEDIA}, ${PAPER_NUMBER} AS receipt_number
+         ${OTHER_MEDIA}, ${OWED_BACK} AS owed_back, ${PAPER_NUMBER} AS receipt_number
        FROM receipts r LEFT JOIN orders o ON o.id = r.order_id LEFT JOIN tables t ON t.id = o.table_id
        WHERE r.id = ?`,
     )

@@ -139,6 +139,11 @@ const TABLES = [
     status TEXT NOT NULL,
     closed_at TEXT NOT NULL DEFAULT (datetime('now'))
   )`,
+  // What stays of a receipt whose bill was paid at another till, too
+  `CREATE TABLE IF NOT EXISTS paid_twice (
+    receipt_id TEXT PRIMARY KEY REFERENCES receipts (id) ON DELETE CASCADE,
+    stays REAL NOT NULL
+  )`,
   // What other tills took for orders that this one has a copy of
   `CREATE TABLE IF NOT EXISTS peer_receipts (
     id TEXT PRIMARY KEY,

@@ -177,6 +177,11 @@ function TicketRow({ ticket, ...button }: TicketRowProps) {
           {Boolean(ticket.training) && (
             <Badge variant="warning">{t('pos.special.old_ticket_training')}</Badge>
           )}
+          {ticket.owed_back > 0 && (
+            <Badge variant="destructive">
+              {t('pos.special.old_ticket_owed_back', { amount: formatMoney(ticket.owed_back) })}
+            </Badge>
+          )}
           {ticket.voided ? (
             <Badge variant="destructive">{t('pos.special.old_ticket_voided')}</Badge>
           ) : (
@@ -224,6 +229,11 @@ function OneTicket({ tickets, ticket }: { tickets: PastTickets; ticket: Ticket }
           <p className="font-semibold text-destructive-ink">{t('pos.special.old_ticket_voided')}</p>
         )}
       </header>
+      {receipt.owed_back > 0 && (
+        <Notice tone="warning">
+          {t('pos.special.old_ticket_paid_twice', { amount: formatMoney(receipt.owed_back) })}
+        </Notice>
+      )}
       <ul className="divide-y divide-border border-y text-sm">
         {items.map((line) => (
           <li key={line.id} className="flex gap-3 py-2">

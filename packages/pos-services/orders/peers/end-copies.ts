@@ -12,6 +12,7 @@ import { releaseOrderVariants } from '../bill/stock'
 import { refundTaken } from '../money/back-when-voided'
 import { arePaymentsWaiting, settleHeld } from '../money/money-taken'
 import { firstReceipt, ownPaidAmount, paidParts, recomputePaidAmount } from '../money/paid-by-receipts'
+import { notePaidTwice } from '../money/paid-twice'
 import { adoptCredits } from '../money/points-and-coupons'
 import { bcastTable, bcastTableForOrder } from './announce'
 import { isClosedByPeer } from './ended-elsewhere'
@@ -61,6 +62,7 @@ export function closePeerEndedOrders(till: Till, ended: readonly EndedOrder[]): 
       if (closed?.left) {
         const details = { amount: closed.left }
         logActivity(till, { action: MONEY_LEFT, entity: 'order', entity_id: copy.id, details })
+        notePaidTwice(tx, (billOf(tx, copy) ?? copy).id, closed.left)
       }
       for (const { from, into, lines } of closed?.moved ?? [])
         if (lines.some(({ status }) => status !== 'pending')) moveTickets(till, tx, from, into)
@@ -142,10 +144,12 @@ function endedTwice(till: Till, tx: Tx, copy: Order, ended: EndedOrder): EndedCo
   return left > 0 ? { order_id, status, table_id: copy.table_id, moved: [], left } : null
 }
 
+const billOf = (db: Db, copy: Order) => (wasMerged(copy) ? jointBill(db, copy) : copy)
+
 /** What two tills have on their receipts. One of them says so: whose receipt has the higher id, or who has the joint bill. */
 function cashedTwice(db: Db, copy: Order, ended: EndedOrder): number {
   const { paid, known } = ended
-  const bill = wasMerged(copy) ? jointBill(db, copy) : copy
+  const bill = billOf(db, copy)
   const own = bill?.status === 'closed' && !isClosedByPeer(db, bill.id) ? firstReceipt(db, bill.id) : null
   if (!bill || !own || !paid) return 0
   const both = known ? worthOfKnown(db, bill.id, known) : null
