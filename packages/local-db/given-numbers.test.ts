@@ -67,6 +67,20 @@ test.each([
   restored.close()
 })
 
+test('a number counts as given only with the whole of its sale', () => {
+  const place = emptyFolder()
+  const numbers = () => fs.readFileSync(place.file('zoltpos-data.numbers'), 'utf8')
+  const db = open(place)
+  const before = numbers()
+  db.write(() => {
+    give(db, 3)
+    // A till that dies here has never sold it.
+    expect(numbers()).toBe(before)
+  })
+  expect(numbers()).toContain('"2027":3')
+  db.close()
+})
+
 test('what a Z has counted since the backup is in no second one', async () => {
   const place = emptyFolder()
   const copy = place.file('backups/copy.db')

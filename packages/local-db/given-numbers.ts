@@ -70,13 +70,17 @@ export function keepGivenNumbers(store: Store, file: string, log: Log): Store {
       log.warn('[db] base plus ancienne que ses documents : leur numérotation continue')
   })
   keep()
+  /** Writes within one another are one transaction: until it ends, none of its numbers is given. */
+  let depth = 0
   return {
     ...store,
     write(work, options) {
+      depth++
       try {
         return store.write(work, options)
       } finally {
-        keep()
+        depth--
+        if (depth === 0) keep()
       }
     },
   }
