@@ -163,6 +163,20 @@ test.each<[List, string, () => unknown, () => unknown, object, object]>([
   },
 )
 
+test('what was made here is the owner’s to change as soon as it is there, though the answer was lost', async () => {
+  const mend = office.fault({ method: 'POST', line: 'drop' })
+  const { id: article } = call['db:products:create']({ name: 'Soup', price: 5, category_id: 'dolci' })
+  const { id: guest } = call['db:customers:create']({ name: 'Ada' })
+  await sendAll()
+  mend()
+  call['db:products:update'](article, { barcode: '123' })
+  changeThere('products', article, { price: 6 })
+  changeThere('customers', guest, { phone: '1' })
+  await sendAll()
+  expect(there('products', article)).toMatchObject({ name: 'Soup', price: 6, barcode: '123' })
+  expect(there('customers', guest)).toMatchObject({ full_name: 'Ada', phone: '1' })
+})
+
 test('an edit waits for a back office that doesn’t say what has changed there', async () => {
   const mend = office.fault({ path: '/api/sync/pull', status: 200, json: {} })
   changeThere('products', 'spritz', { price: 9 })

@@ -29,7 +29,7 @@ interface Edit {
 
 const nameOf = (table: Table, id: string) => `${table} ${id}`
 
-/** What waits without one was made here, or changed by a release that noted none: all of it is the till's. */
+/** What waits without one was changed by a release that noted none, or before the first pull: all of it is the till's. */
 const editOf = (db: Db, table: Table, id: string) =>
   db.prepare(WAITS[table]).get(id) &&
   db.prepare<Edit>('SELECT since, fields FROM own_edits WHERE name = ?').get(nameOf(table, id))
@@ -39,8 +39,11 @@ const keepEdit = (tx: Tx, table: Table, id: string, since: string, fields: strin
     .prepare('INSERT OR REPLACE INTO own_edits (name, since, fields) VALUES (?, ?, ?)')
     .run(nameOf(table, id), since, JSON.stringify(fields))
 
-/** Belongs into the transaction that changes the row, before anything else there. */
-export function noteEdit(tx: Tx, table: Table, id: string, change: object) {
+/**
+ * Belongs into the transaction that changes the row, before anything else there. Without a `change` the row is made here:
+ * the back office may have taken it though its answer was lost, and others may have changed it since.
+ */
+export function noteEdit(tx: Tx, table: Table, id: string, change: object = {}) {
   const before = editOf(tx, table, id)
   const since = tx.prepare(WAITS[table]).get(id) ? before?.since : readSetting(tx, 'cloud.last_sync_at')
   if (!since) return void tx.prepare('DELETE FROM own_edits WHERE name = ?').run(nameOf(table, id))

@@ -29,15 +29,14 @@ export async function listCategories(till: Till): Promise<Category[]> {
 
 export function createCategory(till: Till, category: NewCategory): { id: string } {
   const id = randomUUID()
-  till.db.write((tx) =>
-    tx
-      .prepare(
-        `INSERT INTO categories (id, name, color, icon, printer_target, sort_order)
-         VALUES (?, ?, COALESCE(?, '#F97316'), ?, COALESCE(?, 'kitchen'),
-           (SELECT COALESCE(MAX(sort_order), 0) + 1 FROM categories))`,
-      )
-      .run(id, category.name, category.color, category.icon, category.printer_target),
-  )
+  till.db.write((tx) => {
+    noteEdit(tx, 'categories', id)
+    tx.prepare(
+      `INSERT INTO categories (id, name, color, icon, printer_target, sort_order)
+       VALUES (?, ?, COALESCE(?, '#F97316'), ?, COALESCE(?, 'kitchen'),
+         (SELECT COALESCE(MAX(sort_order), 0) + 1 FROM categories))`,
+    ).run(id, category.name, category.color, category.icon, category.printer_target)
+  })
   pushCatFresh(till, id)
   return { id }
 }

@@ -126,7 +126,8 @@ export function soldUnder(db: Db, barcode: string): FoundProduct | null {
 export function createProduct(till: Till, product: NewProduct): { id: string } {
   refuseReserved(product.barcode)
   const id = randomUUID()
-  till.db.write((tx) =>
+  till.db.write((tx) => {
+    noteEdit(tx, 'products', id)
     insertRow(tx, 'products', {
       id,
       category_id: product.category_id,
@@ -140,8 +141,8 @@ export function createProduct(till: Till, product: NewProduct): { id: string } {
       barcode: product.barcode,
       price_includes_vat: product.price_includes_vat ?? 1,
       sort_order: lastOf(tx, product.category_id) + 1,
-    }),
-  )
+    })
+  })
   pushProdFresh(till, id, product.staff_id)
   return { id }
 }

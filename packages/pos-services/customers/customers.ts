@@ -100,6 +100,7 @@ export function createCustomer(till: Till, customer: NewCustomer): { id: string 
   const { language, country, receipt_pref } = customer
   const card = customer.loyalty_card?.trim() || null
   till.db.write((tx) => {
+    noteEdit(tx, 'customers', id)
     takeFromDeleted(tx, card)
     insertRow(tx, 'customers', {
       id,
