@@ -81,7 +81,7 @@ function wireTill() {
   void showBranding()
   const ends = [
     watchPendingOrders(),
-    api.onFloorReplaced(() => uiNews('error', translator.t('tables.plan_replaced'))),
+    api.onFloorReplaced(() => uiNews('info', translator.t('tables.plan_replaced'))),
     tellLanguage(),
     onLanguage(() => {
       speak()
