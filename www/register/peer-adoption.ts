@@ -46,8 +46,9 @@ async function takeOver(peer: ReturnType<typeof buildAdoptPeerPayload>) {
   if (hasEnded(order.status)) return leaveEnded()
   followSuite(order)
   const { amountDue } = currentBill()
-  // The guest may be holding out what he was asked for.
-  if (asked !== undefined && Math.abs(amountDue - asked) > 0.005)
+  // The guest may be holding out what he was asked for. Once it is being booked, less is due because he has paid.
+  const isAsked = asked !== undefined && !usePosScreenStore.getState().closingTicket
+  if (isAsked && Math.abs(amountDue - asked) > 0.005)
     uiNews('info', translator.t('pos.total_realigned', { amount: formatMoney(amountDue) }))
 }
 
