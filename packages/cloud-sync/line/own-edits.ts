@@ -14,10 +14,14 @@ import { pullRequest, sinceWithOverlap } from './shop-link'
 
 type Table = 'categories' | 'products' | 'customers'
 
-/** Whether a row has a change that the back office hasn't taken yet. One that was deleted may be restored. */
+/** Finds the change of an item by its key, of whichever kind: one that was deleted may be restored. */
+const inOutbox = (kind: 'category' | 'product') =>
+  `SELECT 1 FROM (SELECT ? AS id) JOIN catalog_outbox ON entity_key IN ('${kind}:' || id, '${kind}_delete:' || id)`
+
+/** Whether a row has a change that the back office hasn't taken yet. */
 const WAITS: Record<Table, string> = {
-  categories: "SELECT 1 FROM catalog_outbox WHERE entity_id = ? AND kind IN ('category', 'category_delete')",
-  products: "SELECT 1 FROM catalog_outbox WHERE entity_id = ? AND kind IN ('product', 'product_delete')",
+  categories: inOutbox('category'),
+  products: inOutbox('product'),
   customers: 'SELECT 1 FROM customers WHERE id = ? AND pending_push = 1',
 }
 
