@@ -197,6 +197,26 @@ test('a note on a finished dish stands on its ticket, and one more of the dish i
   await listed('ready: 1', 'new: 1')
 })
 
+test('a dish that is ready is carried to the table at which its guests sit now', async () => {
+  const { office, till } = await startConnected()
+  await syncOnce(till)
+  const display = connectTill(office, { token: `${office.token}-kitchen` })
+  const orders = orderChannels(till)
+  const tables = tableChannels(till)
+  const [from, to] = tables['db:tables:list']()
+  const { id: order_id } = orders['db:orders:create']({ table_id: from!.id })
+  await orders['db:order-items:add']({ order_id, product_name: 'Pizza', unit_price: 10 })
+  await orders['db:orders:fire-all'](order_id)
+  const listed = async (status: string, table_name: string) => {
+    await till.clock.advance(900)
+    await vi.waitFor(() => expect(office.shop.tickets).toMatchObject([{ status, table_name }]))
+  }
+  await listed('new', from!.name)
+  await kdsSetStatus(display, office.shop.tickets[0]!.id, 'ready')
+  await tables['tables:transfer'](from!.id, to!.id)
+  await listed('ready', to!.name)
+})
+
 test('a dish that was finished on a display and at the till is made again when it is ordered again', async () => {
   const { office, till } = await startConnected()
   await syncOnce(till)

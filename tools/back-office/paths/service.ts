@@ -71,7 +71,8 @@ function pushTicket(tickets: Item[], body: Record<string, unknown>): Item | unde
   for (const ticket of sent) {
     if (isCooking(ticket) || ticket.status === 'cancelled' || ticket.left_out) continue
     ticket.items = (ticket.items as Dish[]).flatMap((dish) => takeOut(items, dish))
-    ticket.note = body.note
+    const { note, table_name, customer_name } = body
+    Object.assign(ticket, { note, table_name, customer_name })
   }
   const left = items.filter(({ qty }) => qty > 0)
   const open = sent.find(isCooking)
