@@ -4,7 +4,7 @@ import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
 import { moveTickets } from './cooks'
 import { isCooking, linesOfOrder } from './lines'
-import { finishedThere, type Listed, listedNow, openOn, servedTickets } from './listed'
+import { finishedThere, openOn, servedTickets, type Tickets, withServed } from './listed'
 import { deliver } from './push'
 import { undelivered } from './undelivered'
 
@@ -28,13 +28,13 @@ export async function followParked(till: Till, parkedId: string, orderId: string
   till.db.write((tx) => moveTickets(till, tx, parkedId, orderId))
 }
 
-interface Asked {
+interface Listed {
   id: string
   /** The order of its tickets. */
   listedAs: string
 }
 
-async function learn(till: Till, orders: readonly Asked[]) {
+async function learn(till: Till, orders: readonly Listed[]) {
   const cooking = orders.filter(({ id }) => linesOfOrder(till.db, id).some(isCooking))
   if (!cooking.length || !till.cloud.online()) return
   const listed = cooking.map(({ listedAs }) => listedAs)
@@ -51,10 +51,10 @@ async function learn(till: Till, orders: readonly Asked[]) {
 }
 
 /** Null when nobody knows what is open. */
-async function ticketsNow(till: Till, orderIds: readonly string[]): Promise<Listed | null> {
+async function ticketsNow(till: Till, orderIds: readonly string[]): Promise<Tickets | null> {
   // The list may not have heard yet of what was sent a moment ago.
   await Promise.all(orderIds.map((id) => deliver(till, id)))
   const [list, served] = await Promise.all([kdsListFor(till), servedTickets(till, STATIONS)])
   const open = openOn(list)
-  return open && listedNow(open, served)
+  return open && withServed(open, served)
 }

@@ -28,16 +28,9 @@ export async function servedTickets(till: Till, stations: readonly Station[]): P
   return { ok: true, tickets }
 }
 
-/** The list's tickets. Where it doesn't tell what was served, all that isn't open any more was. */
-export interface Listed {
-  tickets: Tickets
-  isServedKnown: boolean
-}
-
-export const listedNow = (open: Tickets, served: Served): Listed => ({
-  tickets: [...open, ...(served.ok ? served.tickets : [])],
-  isServedKnown: served.ok,
-})
+/** What is open and, as far as the list tells it, what was served. */
+export const withServed = (open: Tickets, served: Served): Tickets =>
+  served.ok ? [...open, ...served.tickets] : open
 
 /** One with "#" in its reference is an addition to an earlier one. */
 export function isTicketOf(localRef: unknown, orderId: string, station: Station): boolean {
@@ -45,13 +38,19 @@ export function isTicketOf(localRef: unknown, orderId: string, station: Station)
   return localRef === ref || (typeof localRef === 'string' && localRef.startsWith(`${ref}#`))
 }
 
-/** Those of an order's lines that cooks have finished there. */
-export function finishedThere(db: Db, lines: readonly KitchenLine[], orderId: string, listed: Listed) {
+/** Those of an order's lines that cooks have finished there; `isRestServed`: also what is on none of these tickets. */
+export function finishedThere(
+  db: Db,
+  lines: readonly KitchenLine[],
+  orderId: string,
+  tickets: Tickets,
+  isRestServed = false,
+) {
   const stationOf = stationFinder(db, lines)
   return new Map(
     STATIONS.flatMap((station) => {
       const own = lines.filter((line) => stationOf(line) === station)
-      return [...finished(own, dishesOf(listed.tickets, orderId, station), listed.isServedKnown)]
+      return [...finished(own, dishesOf(tickets, orderId, station), isRestServed)]
     }),
   )
 }
@@ -73,7 +72,7 @@ const dishesOf = (tickets: Tickets, orderId: string, station: Station): ListedDi
 function finished(
   lines: readonly KitchenLine[],
   dishes: readonly ListedDish[],
-  isServedKnown: boolean,
+  isRestServed: boolean,
 ): Map<string, TicketStatus> {
   const rows = lines.map((line) => {
     const { name, qty, note } = listedDish(line)
@@ -103,7 +102,7 @@ function finished(
       }
   return new Map(
     rows.flatMap(({ id, left, found }) => {
-      if ((left && isServedKnown) || found.some((status) => isUnmade({ status }))) return []
+      if ((left && !isRestServed) || found.some((status) => isUnmade({ status }))) return []
       return [[id, found.includes('ready') ? 'ready' : 'served']]
     }),
   )

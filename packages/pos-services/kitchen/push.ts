@@ -19,7 +19,7 @@ import type { KitchenLine } from '../orders/bill/answers'
 import { isActive, type LineStatus } from '../orders/bill/order'
 import { noteDisplays } from './displays'
 import { isCooking, linesOfOrder, listedDish, stationFinder } from './lines'
-import { finishedThere, isTicketOf, listedNow, openOn, servedTickets } from './listed'
+import { finishedThere, isTicketOf, openOn, servedTickets, withServed } from './listed'
 import { forgetFinished, keepFinished, type ReturnedDish, returnedOf, stillListed } from './returned'
 import { orderNote } from './ticket'
 import { noteDelivered, noteSettled, type Undelivered, undelivered } from './undelivered'
@@ -145,12 +145,12 @@ async function settleMade(
     const kept = returnedOf(tx, orderId)
     const told = kept.filter(({ listed }) => !listed).map(({ of }) => of)
     const sent = kept.filter(({ listed }) => listed).map(({ of }) => of)
-    const { tickets, isServedKnown } = listedNow(open, served)
-    const others = tickets.filter(({ id }) => !told.includes(id))
+    const tickets = withServed(open, served).filter(({ id }) => !told.includes(id))
     const lines = linesOfOrder(tx, orderId)
     const stationOf = stationFinder(tx, lines)
     const listed = lines.filter((line) => isCooking(line) || isMade(line) || sent.includes(line.id))
-    const finished = finishedThere(tx, listed, orderId, { tickets: others, isServedKnown })
+    // Where the list doesn't tell what was served, all that isn't open any more was.
+    const finished = finishedThere(tx, listed, orderId, tickets, !served.ok)
     for (const line of lines)
       if (isMade(line) && finished.has(line.id) && !sent.includes(line.id))
         keepFinished(tx, orderId, line.id, { ...listedDish(line), station: stationOf(line) })
