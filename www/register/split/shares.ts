@@ -126,6 +126,7 @@ export function sharesOf(
     return { mode: 'items', slice, amount: linesTotal(parts), lines: parts, left, theirs }
   }
   const cents = lineCents(lines, toCents(total))
+  const next = mode === 'equal' ? byAmount(r2(share + gifts)) : byItems()
   return {
     /** All that was ordered, and what the bill charges for it. */
     dishes: lines.map((line, at) => ({ line, amount: cents[at]! / 100 })),
@@ -138,7 +139,9 @@ export function sharesOf(
     slice,
     // Whoever orders again after the last part is one more.
     people: Math.max(people, slice),
-    next: mode === 'equal' ? byAmount(r2(share + gifts)) : byItems(),
+    next,
+    /** What its guest has yet to give. */
+    asked: r2(next.amount - sumPayments(paymentsFor(next, prepaidLines).used)),
     byAmount,
   }
 }

@@ -39,7 +39,7 @@ export default function SplitDialog({ onClose }: DialogLife) {
   const { bill } = useBill()
   const shares = sharesOf(split, items, bill, orderMeta, prepaidLines)
   const { mode, busy, part } = split
-  const { left, next } = shares
+  const { left, next, asked } = shares
   const tooMuch = next.amount - left > 0.005
   return (
     <>
@@ -76,7 +76,7 @@ export default function SplitDialog({ onClose }: DialogLife) {
               onClick={() => void split.proceed()}
             >
               {t('pos.split_proceed')}
-              {next.amount > 0 && ` · ${formatMoney(next.amount)}`}
+              {asked > 0 && ` · ${formatMoney(asked)}`}
             </Button>
           </>
         }
@@ -129,7 +129,8 @@ function Summary({
   paid,
   left,
   waiting,
-}: Pick<Shares, 'left' | 'waiting'> & { total: number; paid: number }) {
+  prepaid,
+}: Pick<Shares, 'left' | 'waiting' | 'prepaid'> & { total: number; paid: number }) {
   const { t } = useTranslation()
   return (
     <dl className="flex flex-col gap-1.5 text-sm tabular-nums [&>div]:flex [&>div]:justify-between">
@@ -141,7 +142,7 @@ function Summary({
       ))}
       <div className="items-baseline border-t pt-2 text-base font-semibold">
         <dt>{t('pos.split_remaining')}</dt>
-        <dd className="text-xl">{formatMoney(left)}</dd>
+        <dd className="text-xl">{formatMoney(r2(left - prepaid))}</dd>
       </div>
     </dl>
   )

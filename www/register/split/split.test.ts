@@ -141,7 +141,7 @@ test('a gift card goes to the first part, on top of its share', async () => {
   await addPrepaidLine({ media: 'gift_card', amount: 10, hold_id: 'h' })
   const { now, shares, pay } = await split()
   now().setPeople(4)
-  expect([shares().share, shares().next.amount]).toEqual([22.5, 32.5])
+  expect([shares().share, shares().next.amount, shares().asked]).toEqual([22.5, 32.5, 22.5])
   await pay()
   expect(payments()).toEqual(['gift_card 10', 'cash 22.5'])
   expect([shares().prepaid, shares().next.amount]).toEqual([0, 22.5])
