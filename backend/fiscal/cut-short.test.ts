@@ -5,8 +5,9 @@ import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { finishLateAnswers, finishWhatWasSigned, recordWhatIsKnown } from '@zoltpos/sale-flow/cut-short'
+import { chargeFor } from '@zoltpos/terminals/card-charges'
 import { noPeers } from '@zoltpos/till/peers'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { FdmFault } from '../../tools/fdm/module'
 import { printPreconto } from '../printing/preconto'
 import { written } from '../receipts/testing'
@@ -120,6 +121,24 @@ test('paying again after a restart gives the receipt that the till wrote by itse
   const second = written(await shop.pay('o1', 10, { ...half(2, 2), payment_id: 'second' }))
   expect(second.id).not.toBe(again.id)
   expect(shop.signed()).toEqual(['1 SALE 10', '2 SALE 10'])
+})
+
+test('a sale that was cut short is taken back once a card pays for its bill instead', async () => {
+  const shop = await openBelgianShop()
+  const { till, orders } = shop
+  shop.order('o1', [{ qty: 2 }])
+  await shop.dieDuring(() => shop.pay('o1', 20, by))
+  let accept = (_: { ok: true }) => {}
+  const charged = chargeFor(till, 'o1', 500, () => new Promise<{ ok: true }>((done) => (accept = done)))
+  await finishLateAnswers(till)
+  await vi.waitFor(() => accept({ ok: true }))
+  await charged
+  const card = { id: 'card', media: 'card', amount: 5 } as const
+  expect(await orders['db:orders:add-payment']('o1', card)).toMatchObject({ ok: true })
+  await finishLateAnswers(till)
+  const cash = { id: 'cash', media: 'cash', amount: 15 } as const
+  written(await shop.pay('o1', 20, { ...by, payments: [card, cash] }))
+  expect([sold(shop), turnover(shop)]).toEqual([20, 20])
 })
 
 test('while another till is busy with the bill, its sale waits for another round, also in a closure', async () => {

@@ -10,6 +10,7 @@ import {
   type Spent,
 } from '@zoltpos/pos-services/orders/money/waiting-payments'
 import { claimOrder } from '@zoltpos/pos-services/orders/peers/claim'
+import { isCharging } from '@zoltpos/terminals/card-charges'
 import type { Till } from '@zoltpos/till/till'
 import type { CheckedSale } from './checked-sale'
 import { refusalOf } from './sale-refusal'
@@ -23,7 +24,9 @@ import { SALE } from './write-sale'
 export const LATE_SALE: typeof SALE = {
   ...SALE,
   contest: {
-    claim: claimOrder,
+    // Somebody has come back to the bill, and pays it in another way: what comes of that is known in a moment.
+    claim: async (till, orderId) =>
+      isCharging(till, orderId) ? { ok: false, reason: 'busy' } : claimOrder(till, orderId),
     giveUp(till, tx, { sale }, { rt, found }, claim) {
       const refusal = claim.ok ? refusalOf(till, sale, claim.copies) : claim
       const isTheirs = found && refusal?.reason === 'paid_elsewhere'
