@@ -98,7 +98,7 @@ const leftIn = ({ db }: Till, pending: Pending) => waiting({ ...pending, unfinis
 function unfinished(db: Db): number {
   const { errands } = db
     .prepare<{ errands: number }>(
-      'SELECT COUNT(*) AS errands FROM errands WHERE trail IS NOT NULL AND answer IS NULL',
+      'SELECT COUNT(*) AS errands FROM errands WHERE record IS NULL AND (trail IS NOT NULL OR answer IS NOT NULL)',
     )
     .get()!
   const bills = db

@@ -2,6 +2,7 @@ import { openQuestion, writeAnswer } from '@zoltpos/cloud-sync/line/question'
 import { accepted, testCloud } from '@zoltpos/cloud-sync/line/testing'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { storeSale } from '@zoltpos/receipt/testing'
+import { noteCharge } from '@zoltpos/terminals/card-charges'
 import { noCloud } from '@zoltpos/till/cloud'
 import { type TestTill, testTill } from '@zoltpos/till/testing'
 import { beforeEach, expect, test, vi } from 'vitest'
@@ -142,6 +143,15 @@ test('a reset waits for a silent printer and for a bill that holds money, unless
   expect([await reset(), await reset({ unfinished: 1 })]).toEqual([unfinished, unfinished])
   expect(bar.rows('SELECT id FROM orders')).toHaveLength(2)
   expect(await reset({ unfinished: 2 })).toMatchObject({ ok: true })
+})
+
+test('a reset waits for a card that paid for a bill which was closed without it', async () => {
+  const bar = await openBar()
+  const order = bar.order('o1')
+  bar.till.db.write((tx) => noteCharge(tx, order, { cents: 500 }, bar.till.clock.now()))
+  bar.run("UPDATE orders SET status = 'closed'")
+  const reset = settingsChannels(bar.till, acts())['db:reset-local']
+  expect(await reset()).toMatchObject({ reason: 'unfinished', pending: { unfinished: 1 } })
 })
 
 test('a reset keeps counters and fiscal settings and starts the rest anew', async () => {
