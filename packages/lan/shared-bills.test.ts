@@ -268,6 +268,12 @@ test.each<[string, Act[], whole?: 'while they hear each other']>([
   ['a note for all of it, then nothing is sold', [note(29), payAll, reopen, cancel]],
   ['a note larger than the bill', [note(50), payAll]],
   ['a note, and all comes back', [share(2), note(10), payAll, refund, refund]],
+  ['a note, scanned twice, that pays more than the bill', [note(20), note(17), payAll]],
+  [
+    'a note, scanned again for the next dish, and all comes back',
+    [note(10), order(7), note(10), share(2), payAll, refund, refund],
+    'while they hear each other',
+  ],
   ['a gift card waits for the bill', [giftCard(29), payAll], 'while they hear each other'],
   ['a gift card waits, and nothing is sold', [giftCard(29), cancel], 'while they hear each other'],
   ['taken up again', [payAll, reopen, order(7), payAll]],

@@ -168,6 +168,6 @@ function isSharedNote(db: Db, orderId: string, note: SoldItem): boolean {
     .prepare<ReceiptRow>('SELECT * FROM receipts WHERE order_id = ? AND voided = 0 AND refund_of IS NULL')
     .all(orderId)
     .flatMap((sale) => asCharged(sale, itemsOfSale(db, sale)))
-    .reduce((sum, line) => (line.id === note.id ? sum - lineNet(line) : sum), 0)
+    .reduce((sum, line) => (line.credit_note === note.credit_note ? sum - lineNet(line) : sum), 0)
   return r2(own) < paidByNote(db, { ...note, order_id: orderId })
 }

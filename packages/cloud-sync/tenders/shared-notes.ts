@@ -100,26 +100,34 @@ export function learnGiftHolds(
 ) {
   const before = orderGiftHolds(tx, orderId)
   const known = before.filter((hold) => !gone.some((line) => isLineOfNote(line, hold)))
-  const isNews = (hold: GiftHold) =>
-    known.every(
-      (own) =>
-        nameOf(own) !== nameOf(hold) ||
-        numberIn(own) < numberIn(hold) ||
-        (numberIn(own) === numberIn(hold) && own.amount !== hold.amount),
-    )
-  const news = cleanHolds(told).filter((hold) => isNews(hold) && hasLine(tx, orderId, hold))
+  const heard = cleanHolds(told)
+  const both = [...heard, ...known.filter((own) => !heard.some((hold) => nameOf(hold) === nameOf(own)))]
+  const isNews = (hold: GiftHold) => {
+    const own = known.find((each) => nameOf(each) === nameOf(hold))
+    const later = own ? numberIn(hold) - numberIn(own) : 1
+    if (later < 0 || (later === 0 && own!.amount === hold.amount)) return false
+    const open = openOnBill(tx, orderId, hold, both)
+    return open !== null && (isDebited(hold) || (own ? open === 0 : open >= 0))
+  }
+  const news = heard.filter(isNews)
   if (!news.length && known.length === before.length) return
   const others = known.filter((own) => !news.some((hold) => nameOf(hold) === nameOf(own)))
   setOrderGiftHolds(tx, orderId, [...others, ...news])
 }
 
-const hasLine = (db: Db, orderId: string, hold: GiftHold): boolean =>
-  db
-    .prepare(
-      `SELECT 1 FROM order_items
-       WHERE order_id = ? AND credit_note = ? AND unit_price < 0 AND (? OR ABS(unit_price + ?) < 0.005)`,
+/**
+ * What the lines of a credit note pay beyond all that is reserved on it: it may have been scanned again for the next dishes.
+ * Null without a line.
+ */
+function openOnBill(db: Db, orderId: string, { code }: GiftHold, holds: readonly GiftHold[]): number | null {
+  const { euros } = db
+    .prepare<{ euros: number | null }>(
+      'SELECT -SUM(unit_price) AS euros FROM order_items WHERE order_id = ? AND credit_note = ? AND unit_price < 0',
     )
-    .get(orderId, endOfCode(hold.code), Number(isDebited(hold)), hold.amount) !== undefined
+    .get(orderId, endOfCode(code))!
+  const reserved = holds.reduce((sum, hold) => (hold.code === code ? sum + hold.amount : sum), 0)
+  return euros === null ? null : r2(euros - reserved)
+}
 
 /** The order was paid with them at another till, whose receipt has them. */
 export function leaveToOthers(tx: Tx, orderId: string) {
