@@ -5,6 +5,7 @@ import { r2 } from '@zoltpos/pos-core/money'
 import type { RawPaymentLine } from '@zoltpos/pos-core/payments'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { vatOnReceipt } from '@zoltpos/pos-core/vat'
+import { finishLateAnswers } from '@zoltpos/sale-flow/cut-short'
 import { expect, onTestFinished, test } from 'vitest'
 import { startBackOffice } from '../../tools/back-office/back-office'
 import { connect } from '../../tools/back-office/testing'
@@ -197,3 +198,25 @@ test.each(
       totals.map((total) => Math.abs(Math.round(total * 100))),
     )
 })
+
+test.each([
+  ['reserve it', 200],
+  ['only take its money', 501],
+])(
+  'a sold gift card is its owner’s again when its refund never came out: the back office can %s',
+  async (_, status) => {
+    const { counter, office, bar } = await open('Italy')
+    const code = '29316766139177'
+    const card = { product_name: 'Gift card', unit_price: 20, vat_rate: 0, gift_card_code: code }
+    const { paper_number: number } = written(await counter.pay(counter.order('o1', [card]), 20))
+    await flushOutbound(counter.till, true)
+    if (status !== 200) office.fault({ path: '/api/pos/gift-cards/hold', status })
+    bar!.k3f.fault({ code: '3011', deaf: true, times: 2 })
+    const refund = { number, method: 'cash', rtZ: 12, items: [{ order_item_id: 'o1-1', qty: 1 }] }
+    expect(await counter.receipts['db:receipts:refund'](refund)).toMatchObject({ code: 'DOCUMENT_LEFT_OPEN' })
+    await finishLateAnswers(counter.till)
+    for (let pass = 0; pass < 3; pass++) await flushOutbound(counter.till, true)
+    expect(office.shop.giftCards.at(-1)).toMatchObject({ code, balance: 20 })
+    expect(office.shop.giftCards.at(-1)?.held).toEqual({})
+  },
+)

@@ -30,6 +30,8 @@ export interface SignedRecord<Asked = unknown, Answer = unknown, Written = unkno
   write(till: Till, tx: Tx, asked: Asked, answer: Answer, askedAt: number): Written
   /** What the activity log keeps when the record could not be written; `answer` is null when nobody knows. */
   trace(asked: Asked, answer: Answer | null, askedAt: number): Activity & { details: object }
+  /** Nothing came of it, and nobody waits any more: what was kept ready for it is free again. */
+  letGo?(tx: Tx, asked: Asked): void
   /** What others are told once it stands. */
   announce?(till: Till, written: Written, asked: Asked): unknown
   /** Who heard that nobody knows how it ended asks again. Without him it is made only when the till starts or closes its day. */
@@ -210,9 +212,11 @@ export async function finishErrands(till: Till, records: readonly SignedRecord[]
 
 function dropLeft(till: Till, records: readonly SignedRecord[]) {
   const takenBack = records.filter(({ isTakenBack }) => isTakenBack).map(({ kind }) => kind)
-  for (const { kind, asked, at } of dropUntried(till, takenBack)) {
-    const record = records.find((each) => each.kind === kind)
-    if (record) report(till, record.trace(asked, null, at), 'interrupted while signing')
+  const recordOf = ({ kind }: Errand) => records.find((each) => each.kind === kind)
+  const left = dropUntried(till, takenBack, (tx, errand) => recordOf(errand)?.letGo?.(tx, errand.asked))
+  for (const errand of left) {
+    const record = recordOf(errand)
+    if (record) report(till, record.trace(errand.asked, null, errand.at), 'interrupted while signing')
   }
 }
 

@@ -208,7 +208,11 @@ export const forgetRecorded = (tx: Tx, kind: string, subject: string) =>
  * Nobody was asked yet, and nobody waits for them any more: the till died, or nothing came of them. Of `takenBack` kinds
  * it doesn't matter who was asked.
  */
-export function dropUntried(till: { db: Store }, takenBack: readonly string[] = []): Errand[] {
+export function dropUntried(
+  till: { db: Store },
+  takenBack: readonly string[] = [],
+  letGo: (tx: Tx, errand: Errand) => void = () => {},
+): Errand[] {
   const untried = till.db
     .prepare<Row>(
       `SELECT * FROM errands
@@ -216,12 +220,16 @@ export function dropUntried(till: { db: Store }, takenBack: readonly string[] = 
     )
     .all(JSON.stringify(takenBack))
     .filter(({ id }) => !isUnderWay(till, id))
+    .map((row) => read(row))
   if (untried.length > 0) {
     till.db.write((tx) => {
-      for (const { id } of untried) dropErrand(tx, id)
+      for (const errand of untried) {
+        letGo(tx, errand)
+        dropErrand(tx, errand.id)
+      }
     })
   }
-  return untried.map((row) => read(row))
+  return untried
 }
 
 const GIVEN_UP_MS = 3 * 24 * 3600_000

@@ -8,7 +8,7 @@ import {
   giftCardLookupCloud,
   giftCardRedeemCloud,
 } from '@zoltpos/cloud-sync/tenders/tenders'
-import type { Db } from '@zoltpos/local-db/store'
+import type { Db, Tx } from '@zoltpos/local-db/store'
 import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { r2 } from '@zoltpos/pos-core/money'
 import { type ReceiptRow, receiptById } from '@zoltpos/receipt/receipt-row'
@@ -132,14 +132,16 @@ export async function reserveCards(
 }
 
 /** Nothing was paid out after all. */
-export function giveCardsBack({ db, cloud }: Till, { holds, debits }: CardsTakenBack) {
-  db.write((tx) => {
-    queueGiftHoldReleases(
-      tx,
-      holds.map(({ hold_id }) => hold_id),
-    )
-    queueRefunds(tx, debits)
-  })
+export function giveCardsBack({ db, cloud }: Till, cards: CardsTakenBack) {
+  db.write((tx) => queueCardsBack(tx, cards))
   cloud.flush('giftHolds')
   cloud.flush('giftRefunds')
+}
+
+export function queueCardsBack(tx: Tx, { holds, debits }: CardsTakenBack) {
+  queueGiftHoldReleases(
+    tx,
+    holds.map(({ hold_id }) => hold_id),
+  )
+  queueRefunds(tx, debits)
 }

@@ -36,7 +36,7 @@ import type { Till } from '@zoltpos/till/till'
 import { linkFdmEvent } from './fiscal-links'
 import { unitsOf } from './items-of-sale'
 import type { RefundRequest } from './prepare-refund'
-import type { CardsTakenBack } from './refund-gift-cards'
+import { type CardsTakenBack, queueCardsBack } from './refund-gift-cards'
 import { isToBeFetched, refundPoints, shareBack } from './refund-points'
 import { wholeLines } from './refund-slip'
 import { putBack } from './refund-stock'
@@ -55,6 +55,7 @@ export const REFUND: SignedRecord<AskedRefund, FiscalAnswer, WrittenReceipt> = {
   kind: 'refund',
   keyOf: ({ request }) => request,
   write: writeRefund,
+  letGo: (tx, { cards }) => cards && queueCardsBack(tx, cards),
   announce(till, _, { refund: { source } }) {
     const { id, status } = orderById(till.db, source.order_id)!
     if (hasEnded(status)) return
