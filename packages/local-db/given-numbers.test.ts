@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { backupDatabase } from './backup/backups'
 import { initDatabase } from './database'
 import { emptyFolder, type TestPlace } from './file/fixtures'
+import { bringOver } from './schema/until-1.3/bring-over'
 import { writeSetting } from './settings'
 import type { Store } from './store'
 
@@ -81,7 +82,10 @@ test('a number counts as given only with the whole of its sale', () => {
   db.close()
 })
 
-test('what a Z has counted since the backup is in no second one', async () => {
+test.each([
+  ['', '2027-01-04 23:00:00'],
+  [' by the release before', null],
+])('what a Z has counted since the backup%s is in no second one', async (_, until) => {
   const place = emptyFolder()
   const copy = place.file('backups/copy.db')
   const db = open(place)
@@ -96,7 +100,13 @@ test('what a Z has counted since the backup is in no second one', async () => {
   })
   await backupDatabase(db, copy)
   db.write((tx) => {
-    writeSetting(tx, 'z.closed_until', '2027-01-04 23:00:00')
+    if (until) writeSetting(tx, 'z.closed_until', until)
+    else {
+      tx.prepare(
+        "UPDATE receipts SET closed_z_at = '2027-01-04 23:00:00' WHERE created_at < '2027-01-04 23'",
+      ).run()
+      bringOver(tx)
+    }
     writeSetting(tx, 'fdm.last_z_booking_date', '2027-01-04')
   })
   db.close()

@@ -23,6 +23,10 @@ const FORMS = [
   `UPDATE order_items SET bottles = 'returned'
    WHERE order_id IN (SELECT id FROM orders WHERE status IN ('open', 'in-progress', 'ready'))
      AND unit_price < 0 AND bottles IS NULL AND product_id IN (SELECT id FROM products WHERE price < 0)`,
+  // 1.2 didn't note how far its last Z had counted: whoever went back to before the update counted that day again.
+  `INSERT OR IGNORE INTO settings (key, value)
+   SELECT 'z.closed_until', datetime(created_at, '+1 second') FROM receipts
+   WHERE closed_z_at = (SELECT MAX(closed_z_at) FROM receipts) ORDER BY datetime(created_at) DESC LIMIT 1`,
 ]
 
 /** Of a pull that was cut while it was written, nobody noted the question. */
