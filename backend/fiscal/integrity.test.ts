@@ -47,6 +47,20 @@ test('a price that the signed list does not know is stopped until a supervisor l
   expect(fiscal['integrity:status']()).toMatchObject({ catalog_state: 'valid', seq: 1, log: { ok: true } })
 })
 
+test('what was rung up within one second is objected to and signed in the order of the bill', async () => {
+  const { publish, order, pay, till, row } = openPricedShop()
+  await publish(priceOf(1000))
+  order('o1', [
+    { id: 'b', unit_price: 11 },
+    { id: 'a', unit_price: 12 },
+  ])
+  expect(await pay('o1', 23)).toMatchObject({ issues: [{ actual: 1100 }, { actual: 1200 }] })
+  const allowed = authorizeOverride(till, 'o1', { id: 'ada', name: 'Ada' })
+  written(await pay('o1', 23, { integrity_grant: allowed.ok ? allowed.grant : '' }))
+  const { lines } = JSON.parse(String(row('SELECT doc FROM integrity_receipts')?.doc))
+  expect(lines).toMatchObject([{ unit_cents: 1100 }, { unit_cents: 1200 }])
+})
+
 test('what is kept without VAT sells at every price that the register asks for it', async () => {
   const { publish, order, pay, run, till } = openPricedShop()
   run(

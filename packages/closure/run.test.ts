@@ -87,6 +87,7 @@ test('the totals of a day: change stays out of the cash, refunds and voids are t
 test('a Z takes everything that no Z has closed, older days and training too, and each document once', async () => {
   sell('old', at(9, 3))
   sell('morning', at(14))
+  sell('at once', at(14))
   sell('training', at(10), { training: 1 })
   const selling = async () => sell('later', at(14))
   const [first, , second] = await Promise.all([
@@ -95,11 +96,17 @@ test('a Z takes everything that no Z has closed, older days and training too, an
     runZ(till, manual, acts),
   ])
   if (!first.ok || first.skipped || !second.ok || second.skipped) throw new Error('not closed')
-  expect(closedBy()).toEqual({ old: first.id, morning: first.id, training: first.id, later: second.id })
-  expect([first.totals.tickets, second.totals.tickets]).toEqual([2, 1])
+  expect(closedBy()).toEqual({
+    old: first.id,
+    morning: first.id,
+    'at once': first.id,
+    training: first.id,
+    later: second.id,
+  })
+  expect([first.totals.tickets, second.totals.tickets]).toEqual([3, 1])
   expect(archives()[0]).toMatchObject({
     id: first.id,
-    receipt_ids: ['old', 'morning'],
+    receipt_ids: ['old', 'morning', 'at once'],
     training_ids: ['training'],
     window_from: '2027-01-03 09:00:00',
     window_to: '2027-01-06 14:00:00',

@@ -90,7 +90,7 @@ export function zSnapshot(db: Db, period: ClosedPeriod, now: Instant, allSales =
          amount_cash - COALESCE(amount_change, 0) AS cash
        FROM receipts
        WHERE closed_z_at IS NULL AND datetime(created_at) NOT BETWEEN ? AND ? AND datetime(created_at) >= ?
-       ORDER BY at, id`,
+       ORDER BY at, rowid`,
     )
     .all(...salesSince, since)
   const movements = db

@@ -108,7 +108,9 @@ function startChain(tx: Tx, now: number): ChainState {
 }
 
 const orderLines = (db: Db, orderId: string) =>
-  db.prepare<StoredLine>('SELECT * FROM order_items WHERE order_id = ? ORDER BY created_at, id').all(orderId)
+  db
+    .prepare<StoredLine>('SELECT * FROM order_items WHERE order_id = ? ORDER BY created_at, rowid')
+    .all(orderId)
 
 const paymentsOf = (db: Db, receiptId: string) =>
   db

@@ -176,7 +176,7 @@ function saleInputFor(db: Db, sale: SaleRequest, payments: PaymentLine[]): SaleI
     .prepare<SaleLine>(
       `SELECT product_id, variant_id, combo_id, parent_item_id, gift_card_code, origin_device, ordered_as,
          product_name, qty, unit_price, vat_rate, discount_type, discount_value
-       FROM order_items WHERE order_id = ? ORDER BY created_at, id`,
+       FROM order_items WHERE order_id = ? ORDER BY created_at, rowid`,
     )
     .all(sale.order_id)
   return {

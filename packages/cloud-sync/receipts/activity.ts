@@ -28,7 +28,7 @@ export const pushActivityBatch = (till: ActivityTill, { most = 1, immediate = fa
     const waiting = db.prepare<ActivityRow>(
       `SELECT a.*, s.name AS staff_name FROM activity_log a LEFT JOIN staff s ON s.id = a.staff_id
        WHERE a.cloud_pushed_at IS NULL AND a.id NOT IN (SELECT value FROM json_each(?))
-       ORDER BY a.created_at, a.id LIMIT ${BATCH}`,
+       ORDER BY a.created_at, a.rowid LIMIT ${BATCH}`,
     )
     let pushed = 0
     await deliverBatches(till, {

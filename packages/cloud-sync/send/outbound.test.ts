@@ -87,11 +87,14 @@ test('a device that has got the address, and has a record for every question, ta
   expect(getOutboundPending(till.db).total).toBe(0)
 })
 
-test('a long offline day goes out in batches within one pass', async () => {
+test('a long offline day goes out in batches within one pass, in the order in which it went', async () => {
   act(250)
   await flushOutbound(till, false)
-  const batches = posted('/api/pos/activity').map(({ body }) => (body as { events: unknown[] }).events.length)
-  expect(batches).toEqual([100, 100, 50])
+  const batches = posted('/api/pos/activity').map(({ body }) =>
+    (body as { events: { details: { n: number } }[] }).events.map(({ details }) => details.n),
+  )
+  expect(batches.map((acts) => acts.length)).toEqual([100, 100, 50])
+  expect(batches.flat()).toEqual(Array.from({ length: 250 }, (_, n) => n))
 })
 
 test('what is written during a pass goes out in the next one, which is awaited too', async () => {
