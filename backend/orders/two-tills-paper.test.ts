@@ -35,7 +35,7 @@ function openTills(shared: Parameters<typeof openShop>[0]) {
     const claims = createOrderClaims(till, { id, ready: Promise.resolve(), peers, ask })
     const routes = peerRoutes(till, { id, claims, scope, online: () => false } as never)
     const live = () => [{ id: 'other', urls: ['http://other'], answeredAt: 0 }]
-    const poll = createPeerPoll({ db: till.db, discovery: { live, prefer: () => {} }, ask })
+    const poll = createPeerPoll({ ...till, discovery: { live, prefer: () => {} }, ask })
     till.peers = { ...noPeers, scope, ask, claim: claims.claim }
     return { ...shop, id, routes, hear: async () => takePeerNews(till, await poll()) }
   })
@@ -152,4 +152,4 @@ test('cooks of two tills make what is on the bills, dish by dish, also when the 
   const faults: string[] = []
   for (let seed = 1; seed <= 25; seed++) faults.push(...(await evening(seed)))
   expect(faults).toEqual([])
-}, 60_000)
+})

@@ -105,7 +105,7 @@ test('tills find each other, show their tables and forget a till that fell silen
 
     seat(bar, 'order-1')
     const { discovery, door } = terrace.lan
-    const poll = createPeerPoll({ db: terrace.till.db, discovery, ask: door.ask })
+    const poll = createPeerPoll({ ...terrace.till, discovery, ask: door.ask })
     expect(await poll()).toMatchObject({
       events: [],
       states: [{ entity_id: 'table-5', payload: { by: 'Bar', order_id: 'order-1', total: 10 } }],
@@ -434,7 +434,7 @@ test('whoever adds to a table that another till holds joins its bill', async () 
   })
   meet([bar, terrace])
   const { discovery, door } = terrace.lan
-  takePeerNews(terrace.till, await createPeerPoll({ db: terrace.till.db, discovery, ask: door.ask })())
+  takePeerNews(terrace.till, await createPeerPoll({ ...terrace.till, discovery, ask: door.ask })())
 
   expect(phoneTables(terrace.till)).toMatchObject([
     { id: 'table-5', occupied: true, order_id: 'order-1' },

@@ -19,7 +19,7 @@ const MOST_NAMED = 100
 
 /** Finds the shop's other tills and keeps their tables on this one's floor plan. */
 export function startLanPeer(till: Till, { discovery, bell }: { discovery: Discovery; bell: Bell }) {
-  const poll = createPeerPoll({ db: till.db, discovery, ask: till.peers.ask })
+  const poll = createPeerPoll({ ...till, discovery, ask: till.peers.ask })
   const look = async () => {
     const { lost, ...news } = await poll()
     if (news.events.length > 0 || news.states.length > 0) takePeerNews(till, news)
@@ -50,8 +50,7 @@ function latestOnly(look: () => Promise<void>): () => Promise<void> {
   }
 }
 
-interface PollOptions {
-  db: Db
+interface PollOptions extends Pick<Till, 'db' | 'clock'> {
   discovery: Pick<Discovery, 'live' | 'prefer'>
   ask: PeerAsk
 }
@@ -62,7 +61,7 @@ interface Heard extends PeerNews {
 }
 
 /** Asks every till around for its tables; the answer says which are taken, which are free again and what was cashed. */
-export function createPeerPoll({ db, discovery, ask }: PollOptions) {
+export function createPeerPoll({ db, clock, discovery, ask }: PollOptions) {
   /** What each till said last: one that misses a question keeps its tables. */
   const tablesOf = new Map<string, PeerState[]>()
   const seenEnded = new Set<string>()
@@ -82,7 +81,7 @@ export function createPeerPoll({ db, discovery, ask }: PollOptions) {
     // All at once: one till that hangs must not hide the others' tables.
     // A till that was started again is another one, and the former seems silent: who knows what became of its orders?
     const remembered = [...tablesOf.values()].flat().map(orderOf)
-    const all = [...endedLately(db), ...remembered, ...openOrders(db).keys(), ...unnamed]
+    const all = [...endedLately({ db, clock }), ...remembered, ...openOrders(db).keys(), ...unnamed]
     const named = all.filter((id, at) => all.lastIndexOf(id) === at).slice(-MOST_NAMED)
     unnamed = []
     const answers = await Promise.all(live.map((peer) => stateOf(peer, named)))

@@ -108,17 +108,19 @@ export function endedHere(till: Pick<Till, 'db' | 'clock'>, named: readonly stri
 }
 
 /** The last orders that were paid or joined another one here: who didn't hear of it may have taken money for them, too. */
-export const endedLately = (db: Db): string[] =>
-  db
+export function endedLately({ db, clock }: Pick<Till, 'db' | 'clock'>): string[] {
+  const yesterday = isoStamp(clock.now() - 24 * 3_600_000).slice(0, 10)
+  return db
     .prepare<{ id: string }>(
       // Asked every few seconds: each half has its index.
       `SELECT id, COALESCE(closed_at, updated_at, created_at) AS at FROM orders
-       WHERE status = 'closed' AND COALESCE(closed_at, updated_at, created_at) >= date('now', '-1 day')
+       WHERE status = 'closed' AND COALESCE(closed_at, updated_at, created_at) >= ?
          AND table_id IS NOT NULL AND NOT EXISTS (SELECT 1 FROM peer_closed_orders WHERE order_id = orders.id)
        UNION ALL SELECT id, COALESCE(closed_at, updated_at, created_at) FROM orders
-       WHERE status = 'cancelled' AND created_at >= date('now', '-1 day')
+       WHERE status = 'cancelled' AND created_at >= ?
          AND table_id IS NOT NULL AND notes LIKE '%${MERGED_INTO}%'
        ORDER BY at DESC LIMIT 30`,
     )
-    .all()
+    .all(yesterday, yesterday)
     .map(({ id }) => id)
+}
