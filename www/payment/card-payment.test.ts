@@ -191,6 +191,7 @@ test('a page that was loaded again waits for the card that its predecessor had c
 
 test('no other amount is charged before the first card is on the order', async () => {
   due = { ...due, total: 30 }
+  open()
   const charge = { orderId: 'o1', cents: 2500, at: 7, approved: true, running: false }
   shell.answers['payterm:open'] = () => charge
   now().validate()

@@ -104,6 +104,34 @@ describe('cash', () => {
     expect(leaves).toEqual(['bill'])
   })
 
+  test('what others change on the bill while a guest looks for money is read once before it is taken', async () => {
+    open({ total: 6.5 })
+    due = { ...due, total: 14 }
+    due = { ...due, total: 12 }
+    now().choose('cash')
+    now().validate()
+    expect(dialog()?.message).toContain('€12.00')
+    await answer()
+    expect(closed).toEqual([])
+    now().validate()
+    await settled()
+    expect(closed).toMatchObject([{ cash: 12 }])
+  })
+
+  test('what a voucher takes off the bill is no news', async () => {
+    const onScanVoucher = async () => {
+      due = { ...due, total: 4.5 }
+      return true
+    }
+    open({ total: 6.5 }, { onScanVoucher })
+    now().pay('avoir')
+    await answer('29001')
+    now().choose('cash')
+    now().validate()
+    await settled()
+    expect(closed).toMatchObject([{ cash: 4.5 }])
+  })
+
   test('a part that was taken goes back before the payment is left', async () => {
     const leaves: string[] = []
     open({}, { onClose: () => leaves.push('bill') })

@@ -12,7 +12,7 @@ import { createStore } from 'zustand'
 import { formatMoney } from '../format/money'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
-import { uiConfirm, uiError, uiPrompt } from '../state/dialogs'
+import { uiAlert, uiConfirm, uiError, uiPrompt } from '../state/dialogs'
 import { requireSupervisorAlways } from '../state/supervisor'
 import { newUuid } from '../state/uuid'
 import { type Amounts, allowsPartialCard, amountsOf, type Entered } from './amounts'
@@ -73,6 +73,8 @@ export const createPayment = (payable: Payable) =>
     const amounts = (): Amounts => amountsOf(get(), payable.bill(), allowsPartialCard(payable))
     let presetTaken = false
     let paid = false
+    /** What the guest was asked for. */
+    let asked = payable.bill().total
     /** Cash that the customer handed over for a ticket that didn't close. */
     let handedOver = 0
 
@@ -84,12 +86,23 @@ export const createPayment = (payable: Payable) =>
         void uiError(messageOf(error))
       } finally {
         set({ busy: false })
+        // Whoever comes back to it looks at it again.
+        asked = payable.bill().total
       }
     }
 
     /** One answer at a time: a second tap on the same button finds the first at work. */
     async function during(step: () => Promise<unknown>) {
       if (!get().busy && !payable.bill().busy) await working(step)
+    }
+
+    /** Others may add to the bill while he looks for his money: whoever takes it reads that first. */
+    function hasChanged(): boolean {
+      const { total } = payable.bill()
+      if (toCents(total) === toCents(asked)) return false
+      asked = total
+      void uiAlert(t('pos.total_realigned', { amount: formatMoney(total) }))
+      return true
     }
 
     /** The typed amount, or all that is left. */
@@ -292,7 +305,7 @@ export const createPayment = (payable: Payable) =>
       validate() {
         const { canValidate, partial, amount } = amounts()
         const { busy, method, card: charging } = get()
-        if (!canValidate || busy || charging || payable.bill().busy) return
+        if (!canValidate || busy || charging || payable.bill().busy || hasChanged()) return
         if (!partial) void during(complete)
         else if (method === 'card') void card.charge({ kind: 'part', cents: toCents(amount) })
         else set(({ cashPart }) => ({ cashPart: r2(cashPart + amount), entry: null }))

@@ -3,6 +3,7 @@ import { billOf } from '@zoltpos/bill/totals'
 import type { OrderOrigin } from '@zoltpos/pos-services/orders/bill/answers'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { uiLocale } from '../format/locale'
+import { createPayment } from '../payment/payment'
 import { pushCustomerDisplay } from '../shell/customer-display'
 import { translator } from '../shell/i18n/translator'
 import { shell } from '../shell/testing'
@@ -20,6 +21,7 @@ import { takeUnits } from './cart/units'
 import { printPreconto } from './closing/preconto'
 import { thankCustomer } from './customer-display'
 import { openDialog } from './dialogs/open'
+import { registerPayable } from './dialogs/register-payable'
 import { changeOrder, reloadCart, sayPaidThere } from './order'
 import { usePosScreenStore } from './screen'
 import { openDialogs, openRegister } from './testing'
@@ -164,8 +166,12 @@ describe('other tills', () => {
     await addProduct(shop.product('beer'))
     await persistAllNewItems()
     openDialog('payment')
+    const payment = createPayment(registerPayable()).getState()
     change(order, 2)
-    await vi.waitFor(() => expect(useUnreadStore.getState().news.at(-1)?.message).toMatch(/\b10[,.]00/))
+    await vi.waitFor(() => expect(shop.cart()).toEqual(['2 Soup 5']))
+    payment.validate()
+    expect(useDialogStore.getState().dialog?.message).toMatch(/\b10[,.]00/)
+    expect(shell.called('db:receipts:create')).toEqual([])
     leave()
   })
 

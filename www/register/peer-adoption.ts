@@ -1,11 +1,9 @@
 import { hasEnded } from '@zoltpos/pos-core/order-status'
-import { formatMoney } from '../format/money'
 import { api } from '../shell/api'
 import type { TextKey } from '../shell/i18n/keys'
 import { translator } from '../shell/i18n/translator'
 import { buildAdoptPeerPayload, usePeerTablesStore } from '../state/peer-tables'
 import { uiNews } from '../state/unread'
-import { currentBill } from './cart/bill'
 import { useCartStore } from './cart/cart'
 import { writeCart } from './cart/saving'
 import { closeDialog, dialogData } from './dialogs/open'
@@ -37,7 +35,6 @@ export function followOtherTills(): () => void {
 }
 
 async function takeOver(peer: ReturnType<typeof buildAdoptPeerPayload>) {
-  const asked = dialogData('payment') && currentBill().amountDue
   const order = await readOrder(async () => {
     await writeCart()
     await api.adoptPeerOrder(peer)
@@ -45,11 +42,6 @@ async function takeOver(peer: ReturnType<typeof buildAdoptPeerPayload>) {
   if (!order) return
   if (hasEnded(order.status)) return leaveEnded()
   followSuite(order)
-  const { amountDue } = currentBill()
-  // The guest may be holding out what he was asked for. Once it is being booked, less is due because he has paid.
-  const isAsked = asked !== undefined && !usePosScreenStore.getState().closingTicket
-  if (isAsked && Math.abs(amountDue - asked) > 0.005)
-    uiNews('info', translator.t('pos.total_realigned', { amount: formatMoney(amountDue) }))
 }
 
 export function leaveEnded(text: TextKey = 'tables.paid_elsewhere') {
