@@ -14,6 +14,7 @@ import { NumpadKey } from '../../ui/numpad'
 import { addWeightedProduct } from '../cart/adding'
 import { type CartLine, useCartStore } from '../cart/cart'
 import { weighAgain } from '../cart/quantities'
+import { catalogueIndex } from '../catalogue/catalogue'
 import { report } from '../message'
 import { type Product, usePosField } from '../screen'
 import { DialogTitle } from './dialog-title'
@@ -29,8 +30,11 @@ interface WeighingDialogProps extends DialogLife {
 }
 
 /** How much of an article is sold, typed or read from the scale. */
-export default function WeighingDialog({ product, line, onClose }: WeighingDialogProps) {
+export default function WeighingDialog({ product: asked, line, onClose }: WeighingDialogProps) {
   const { t } = useTranslation()
+  const [products] = usePosField('products')
+  // Its price may change while it lies on the scale.
+  const product = catalogueIndex(products).byId.get(asked.id) ?? asked
   const priceList = useCartStore((cart) => cart.priceList)
   const [typed, setTyped] = useState('')
   const [pendingQty] = usePosField('pendingQty')
