@@ -1,9 +1,10 @@
 import { grossPriceFor } from '@zoltpos/pos-core/catalog'
 import { ArrowLeft } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { articleName } from '../../format/article-name'
 import { formatMoney } from '../../format/money'
+import { api } from '../../shell/api'
 import { Badge } from '../../ui/badge'
 import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
@@ -21,8 +22,9 @@ interface VariantPickerProps extends DialogLife {
 }
 
 /** Which variant of an article is sold. */
-export default function VariantPicker({ product, variants, onClose }: VariantPickerProps) {
+export default function VariantPicker({ product, variants: asked, onClose }: VariantPickerProps) {
   const { t } = useTranslation()
+  const variants = useVariants(product.id, asked)
   const priceList = useCartStore((cart) => cart.priceList)
   const [chosen, choose] = useState<string | null>(null)
   const base = grossPriceFor(product, priceList)
@@ -75,6 +77,20 @@ export default function VariantPicker({ product, variants, onClose }: VariantPic
       </div>
     </Dialog>
   )
+}
+
+/** They keep their places, at today's prices: those may change while somebody chooses. */
+function useVariants(productId: string, asked: Variant[]) {
+  const [variants, show] = useState(asked)
+  useEffect(
+    () =>
+      api.onCloudSyncApplied(async () => {
+        const now = await api.listVariants(productId).catch(() => [])
+        show((shown) => shown.map((variant) => now.find(({ id }) => id === variant.id) ?? variant))
+      }),
+    [productId],
+  )
+  return variants
 }
 
 interface TileProps {
