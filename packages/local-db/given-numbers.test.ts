@@ -142,6 +142,24 @@ test('a till whose numbers were not kept for a while has no sale less in its nex
   next.close()
 })
 
+test.each([
+  'x',
+  '{"receipts":{"2027":',
+  '{"receipts":{"x":1},"settings":7,"chain":[]}',
+  '{"settings":{"device.api_url":"https://elsewhere"}}',
+])('numbers that nobody can have written change nothing: %s', (damaged) => {
+  const place = emptyFolder()
+  const db = open(place)
+  give(db, 3)
+  db.close()
+  fs.writeFileSync(place.file('zoltpos-data.numbers'), damaged)
+  const next = open(place)
+  expect(given(next)).toEqual(upTo(3))
+  expect(next.prepare("SELECT 1 FROM settings WHERE key = 'device.api_url'").all()).toEqual([])
+  expect(fs.readFileSync(place.file('zoltpos-data.numbers'), 'utf8')).toContain('"2027":3')
+  next.close()
+})
+
 test('a full disk takes nothing else from a till that cannot keep its numbers', () => {
   const place = emptyFolder()
   const db = open(place)

@@ -4,12 +4,14 @@ import type { Log } from '@zoltpos/runtime/log'
 import type { Db, Store, Tx } from './store'
 import { storedRecord } from './stored-json'
 
+const SETTINGS = `('fdm.event_counter', 'fdm.report_counter', 'fdm.signed_revision', 'fdm.last_z_booking_date',
+  'z.closed_until')`
+
 /** What only grows, and others go by. */
 const GIVEN = `SELECT json_object(
   'receipts', (SELECT json_group_object(year, counter) FROM receipt_counters),
   'invoices', (SELECT json_group_object(year, counter) FROM invoice_counters),
-  'settings', (SELECT json_group_object(key, value) FROM settings WHERE key IN ('fdm.event_counter',
-    'fdm.report_counter', 'fdm.signed_revision', 'fdm.last_z_booking_date', 'z.closed_until')),
+  'settings', (SELECT json_group_object(key, value) FROM settings WHERE key IN ${SETTINGS}),
   'chain', (SELECT json_array(chain_id, seq, last_hash) FROM integrity_chain_state)) AS given`
 
 const counters = (table: string, name: string) =>
@@ -32,7 +34,7 @@ const CARRY_ON = [
   counters('receipt_counters', 'receipts'),
   counters('invoice_counters', 'invoices'),
   // Of two numbers the longer text is the larger one; times are equally long.
-  `INSERT INTO settings (key, value) SELECT key, value FROM json_each(?, '$.settings') WHERE type = 'text'
+  `INSERT INTO settings (key, value) SELECT key, value FROM json_each(?, '$.settings') WHERE key IN ${SETTINGS}
    ON CONFLICT(key) DO UPDATE SET value = excluded.value
    WHERE (length(excluded.value), excluded.value) > (length(value), value)`,
   `INSERT INTO integrity_chain_state (id, chain_id, seq, last_hash)
