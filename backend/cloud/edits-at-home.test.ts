@@ -189,7 +189,7 @@ test('an edit waits for a back office that doesn’t say what has changed there'
 })
 
 test('a customer’s city that was emptied at home doesn’t come back from the till', async () => {
-  changeThere('customers', 'customer-4', { city: null, province: '' })
+  changeThere('customers', 'customer-4', { city: '', province: '' })
   await syncOnce(till)
   call['db:customers:update']('customer-4', { phone: '1' })
   await sendAll()

@@ -73,14 +73,14 @@ const SAYS_WHO = ['phone', 'email', 'address', 'vat', 'national_id', 'loyalty_ca
 /** Nothing is left that says who it was. */
 const isErased = (row: Record<string, Value>) => row.active === 0 && SAYS_WHO.every((field) => !row[field])
 
-/** What an older back office leaves out keeps the value that the till has. */
+/** What a back office doesn't know keeps the value that the till has; only an empty text says that there is none. */
 function customerRow(
   item: Fields,
   known: Row | undefined,
   { country, language, untold }: ReturnType<typeof tillOf>,
 ) {
   const id = textOf(item.id)
-  const kept = (name: string) => textOrNull((name in item ? item : known)?.[name])
+  const kept = (name: string) => textOrNull(item[name] ?? known?.[name])
   return {
     id,
     name: textOf(firstOf(item.full_name, item.name)),
