@@ -136,6 +136,24 @@ test('a voided receipt gives its gift card the money back at once: its guest pay
   await expect.poll(() => office.shop.giftCards[0]!.balance).toBe(50)
 })
 
+test('so does that of one guest among several', async () => {
+  const { call, id, balances, reserve } = await open()
+  const [soup] = call['db:orders:get'](id).items
+  const part = { order_item_id: soup!.id, product_name: 'Soup', qty: 1, unit_price: 15, vat_rate: 10 }
+  const share = async (payment: object) =>
+    written(
+      await call['db:receipts:create']({
+        ...{ order_id: id, total: 15, split_mode: 'equal', split_people: 2, split_lines: [part] },
+        payments: [payment as PaymentLine],
+      }),
+    )
+  const { id: first } = await share({ media: 'gift_card', ...(await reserve('REGALO50', 15)) })
+  await share({ media: 'cash', amount: 15 })
+  expect((await balances())[0]).toBe(35)
+  expect(call['db:receipts:void'](first, 'wrong card')).toEqual({ ok: true })
+  expect((await balances())[0]).toBe(50)
+})
+
 test('what a gift card was debited for a receipt is not corrected to other money', async () => {
   const { call, id, balances, reserve, pay } = await open()
   const card = { media: 'gift_card', ...(await reserve('REGALO50', 10)) }

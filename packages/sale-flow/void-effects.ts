@@ -13,7 +13,11 @@ import {
   restoreAppliedInventory,
 } from '@zoltpos/pos-services/orders/bill/stock'
 import { takeCreditedAgain } from '@zoltpos/pos-services/orders/money/back-to-cards-and-notes'
-import { refundTaken, refundTakenBy } from '@zoltpos/pos-services/orders/money/back-when-voided'
+import {
+  refundGiftCards,
+  refundTaken,
+  refundTakenBy,
+} from '@zoltpos/pos-services/orders/money/back-when-voided'
 import { hasValidReceipt, recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import {
   euroPerPoint,
@@ -54,6 +58,7 @@ export function realignOrderAfterVoid(till: Pick<Till, 'settings'>, tx: Tx, orde
   if (!orderId) return
   recomputePaidAmount(tx, orderId)
   applyVoidEffects(tx, orderId)
+  refundGiftCards(tx, orderId)
   if (hasValidReceipt(tx, orderId)) return
   restoreAppliedInventory(tx, orderId)
   releaseOrderVariants(tx, orderId)

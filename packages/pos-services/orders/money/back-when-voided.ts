@@ -170,6 +170,21 @@ export function refundTaken(tx: Tx, orderId: string): boolean {
   return refundCreditNotes(tx, orderId) || given
 }
 
+/** Others may have paid their parts of the bill: who paid his with a gift card gets it back all the same, and pays again. */
+export function refundGiftCards(tx: Tx, orderId: string) {
+  const voided = tx
+    .prepare<{ id: string }>(
+      `SELECT r.id FROM receipt_taken t JOIN receipts r ON r.id = t.receipt_id
+       WHERE t.order_id = ? AND r.voided = 1 AND r.refund_of IS NULL`,
+    )
+    .all(orderId)
+  const debits = voided.flatMap(({ id }) =>
+    takenBy(tx, id).payments.flatMap(({ redeem_id }) => redeem_id ?? []),
+  )
+  for (const { id } of voided) writeTaken(tx, id, [])
+  lowerGiftDebits(tx, orderId, debits)
+}
+
 export function refundTakenBy(tx: Tx, receiptId: string): boolean {
   const { payments, debits } = takenBy(tx, receiptId)
   const all = [...debits.map(idOf), ...payments.flatMap(({ redeem_id }) => redeem_id ?? [])]
