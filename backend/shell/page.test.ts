@@ -3,10 +3,13 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { findBrowser } from './browser'
 import { steerPage } from './page'
 import { startInProfile } from './profile'
+
+/** The browser's helpers write on for a moment after it has ended. */
+const remove = (folder: string) => vi.waitFor(() => rmSync(folder, { recursive: true, force: true }))
 
 /** A browser's application window on a page of its own. */
 async function openBrowser() {
@@ -18,7 +21,7 @@ async function openBrowser() {
   onTestFinished(async () => {
     await browser.end()
     pages.close()
-    rmSync(dataDir, { recursive: true, force: true, maxRetries: 9 })
+    await remove(dataDir)
   })
   const open = async (): Promise<{ targetId: string; url: string }[]> => {
     const { targetInfos } = await browser.call('Target.getTargets', { filter: [{ type: 'page' }] })
@@ -74,7 +77,7 @@ test('neither a mouse nor a key leads the cashier off the page', async () => {
 
 test('a window that was opened before gets what the till says of it, and keeps its own', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'page-'))
-  onTestFinished(() => rmSync(dataDir, { recursive: true, force: true, maxRetries: 9 }))
+  onTestFinished(() => remove(dataDir))
   const file = join(dataDir, 'windows', 'main', 'Default', 'Preferences')
   mkdirSync(dirname(file), { recursive: true })
   writeFileSync(file, JSON.stringify({ translate: { enabled: true }, profile: { name: 'Till' } }))

@@ -18,7 +18,7 @@ test('a reply that comes byte by byte is one reply', async () => {
   const { printer, link } = await connect()
   printer.state.singleBytes = true
   expect(await status(link)).toMatchObject({ ok: true, message: 'Pronta', serial: '12345678' })
-  await expect.poll(() => printer.state.unconfirmed, { timeout: 10_000 }).toBe(0)
+  await expect.poll(() => printer.state.unconfirmed).toBe(0)
 })
 
 test('after 99 the numbers of a conversation go on at 01', async () => {
