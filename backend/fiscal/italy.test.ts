@@ -405,7 +405,7 @@ test('the pole shows the newest state of a burst, once, and is given back when t
     await till.clock.advance(400)
     return k3f.device.display
   }
-  const seen = () => expect.poll(display, { timeout: 10_000 })
+  const seen = () => expect.poll(display)
   pushPoleDisplay(till, { mode: 'idle', business_name: 'Bar' })
   pushPoleDisplay(till, { mode: 'cart', total: 1.2 })
   pushPoleDisplay(till, { cart: [{ product_name: 'Caffè', qty: 1 }] })

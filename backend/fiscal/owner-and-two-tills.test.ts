@@ -168,4 +168,4 @@ test('whatever the owner changes, and whichever till has heard of it: guests, co
   for (const before of [1, 4])
     for (const at of [0, 1] as const)
       expect([before, at, await evening({ before, at })]).toEqual([before, at, wanted])
-}, 60_000)
+})

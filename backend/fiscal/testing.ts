@@ -37,6 +37,9 @@ export function belgianSide(till: Till) {
 
 /** The small shop in Belgium, its till connected to a module over the wire. */
 export async function openBelgianShop(doors: Partial<Till> = {}) {
+  // The module's days are Belgium's, and a till that has others may not ask it.
+  vi.stubEnv('TZ', 'Europe/Brussels')
+  onTestFinished(() => void vi.unstubAllEnvs())
   const fdm = await startFdm()
   onTestFinished(() => fdm.close())
   const shop = openCounter(doors)
