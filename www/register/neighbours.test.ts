@@ -160,6 +160,21 @@ describe('other tills', () => {
     leave()
   })
 
+  test('who sits at a table, and what they noted there, is known here, too', async () => {
+    const order = shop.openTable('t4')
+    const leave = shop.enter()
+    shell.answers['db:customers:get'] = (id: string) => ({ id, name: 'Cem' })
+    shop.run("UPDATE orders SET customer_id = 'cem', notes = 'No nuts', guests = 3 WHERE id = ?", order)
+    change(order, 2)
+    const { getState } = usePosScreenStore
+    await vi.waitFor(() => expect(getState().orderMeta.customer?.name).toBe('Cem'))
+    expect([getState().orderMeta.notes, cart().guests]).toEqual(['No nuts', 3])
+    shop.run("UPDATE orders SET customer_id = NULL, notes = '' WHERE id = ?", order)
+    change(order, 3)
+    await vi.waitFor(() => expect(getState().orderMeta).toMatchObject({ customer: null, notes: '' }))
+    leave()
+  })
+
   test('a dish that they add while a guest pays is told before his money is taken for it', async () => {
     const order = shop.openTable('t4')
     const leave = shop.enter()

@@ -18,7 +18,7 @@ import { registerFlags } from './flags'
 import { tell } from './message'
 import { tellOtherMode } from './other-mode'
 import { isAvoirLine } from './sale'
-import { emptyOrderMeta, orderMetaFromOrder, usePosScreenStore } from './screen'
+import { emptyOrderMeta, type OrderMeta, orderMetaFromOrder, usePosScreenStore } from './screen'
 import { findCoupon } from './tenders/coupons'
 
 type OrderAnswer = Answer<'db:orders:get'>
@@ -59,25 +59,14 @@ export async function openOrder(leave: () => void, { again = true, isChosen = fa
     cart().leaveOrder()
     return openOrder(leave)
   }
-  const { setPriceList, setGuests, priceList } = cart()
+  const { setPriceList, priceList } = cart()
   const list = priceListOf(order)
   if (list !== priceList) setPriceList(list)
   if (registerFlags().pricelistsOn && order.price_list !== list) void writePriceList(order.id, list)
-  setGuests(order.guests || 1)
   followSuite(order)
-
-  const customer = order.customer_id ? await api.getCustomer(order.customer_id).catch(() => null) : null
-  if (cart().orderId !== order.id) return
   // Paid for what was taken off again: the next customer's goods must not be paid with it.
   if (order.prepaid_total) void findCoupon(order.id)
   if (!cart().items.length && toHandBack() > 0) void openPayment()
-  screen.setState(({ orderMeta }) => ({
-    orderMeta: {
-      ...orderMeta,
-      notes: orderMeta.notes || order.notes || '',
-      customer: orderMeta.customer ?? customer,
-    },
-  }))
 }
 
 /** A page that was loaded anew may still remember the card that the order's receipt has. */
@@ -144,15 +133,28 @@ export function readOrder(before: () => Promise<unknown> = writeCart): Promise<O
     if (!orderId || !isOpen()) return null
     await before()
     const order = await api.getOrderById(orderId)
-    return isOpen() && isOrder(order) ? show(order) : null
+    if (!isOrder(order)) return null
+    const customer = await customerOf(order)
+    return isOpen() ? show(order, customer) : null
   })
 }
 
-function show(order: Order) {
+/** Any till of the shop may change a table's order. At the counter something may be said before there is one. */
+const saidBefore = ({ table_id }: Order) => (table_id ? emptyOrderMeta : screen.getState().orderMeta)
+
+async function customerOf(order: Order) {
+  const { customer } = screen.getState().orderMeta
+  if (!order.customer_id) return saidBefore(order).customer
+  return order.customer_id === customer?.id ? customer : api.getCustomer(order.customer_id).catch(() => null)
+}
+
+function show(order: Order, customer: OrderMeta['customer']) {
   cart().setOrder(order.id, order.table_id, order.table_name)
+  cart().setGuests(order.guests || 1)
   cart().loadItems(order.items)
+  const notes = order.notes || saidBefore(order).notes
   screen.setState(({ orderMeta }) => ({
-    orderMeta: { ...orderMeta, ...orderMetaFromOrder(order) },
+    orderMeta: { ...orderMeta, ...orderMetaFromOrder(order), notes, customer },
     prepaidLines: parsePrepaidLines(order.prepaid_lines),
     guestName: order.customer_name || order.table_name || null,
     isCounterSale: isCounterSale(order),
