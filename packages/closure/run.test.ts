@@ -1,3 +1,8 @@
+import fs from 'node:fs'
+import { appendReceiptToChain } from '@zoltpos/integrity/chain'
+import { backupDatabase } from '@zoltpos/local-db/backup/backups'
+import { initDatabase } from '@zoltpos/local-db/database'
+import { emptyFolder } from '@zoltpos/local-db/file/fixtures'
 import type { Store } from '@zoltpos/local-db/store'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { utcStamp } from '@zoltpos/pos-core/time'
@@ -254,4 +259,45 @@ test.each([
   sell('a', at(9))
   expect(dueAutoDay(db, now, { enabled: true, time: '22:00' }, 0)).toBe(day)
   expect(dueAutoDay(db, now, { enabled: false, time: '22:00' }, 0)).toBeNull()
+})
+
+test('whichever backups somebody goes back to, what no Z has counted is in the next one', async () => {
+  const place = emptyFolder()
+  let hour = 14
+  const open = () => {
+    db = initDatabase({ ...place, locale: 'it' })
+    till = testTill(db, { clock: handClock(at(hour++)) })
+  }
+  const goBackTo = (copy: string) => {
+    db.close()
+    fs.copyFileSync(copy, place.file('zoltpos-data.db'))
+    open()
+  }
+  const backup = async (name: string) => {
+    const copy = place.file(`backups/${name}.db`)
+    await backupDatabase(db, copy)
+    return copy
+  }
+  const sellNext = (id: string) => {
+    sell(id, at(12))
+    db.write((tx) => appendReceiptToChain(tx, id, null, at(12)))
+  }
+  open()
+  sellNext('first')
+  const morning = await backup('morning')
+  sellNext('a')
+  const noon = await backup('noon')
+
+  goBackTo(morning)
+  sellNext('b')
+  await runZ(till, manual, acts)
+  goBackTo(noon)
+  expect(closedBy()).toEqual({ first: null, a: null })
+
+  sellNext('c')
+  const afternoon = await backup('afternoon')
+  await runZ(till, manual, acts)
+  goBackTo(afternoon)
+  expect(Object.values(closedBy())).not.toContain(null)
+  db.close()
 })

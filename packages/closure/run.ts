@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { isTraining, rtIsEnabled } from '@zoltpos/fiscal-engine/devices'
-import { writeSetting } from '@zoltpos/local-db/settings'
+import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Tx } from '@zoltpos/local-db/store'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2 } from '@zoltpos/pos-core/money'
@@ -127,6 +127,7 @@ function finish(tx: Tx, id: string, input: ZInput, { clock, log }: ClosureTill):
   endLateChanges(tx, id, snapshot.later)
   // For a backup from before this Z.
   writeSetting(tx, 'z.closed_until', snapshot.until)
+  writeSetting(tx, 'z.closed_in', readSetting(tx, 'z.gone_back') ?? 0)
   tx.prepare(
     `UPDATE z_closures SET status = 'done', receipt_count = ?, ids_hash = ?, totals_json = ?, finished_at = ?
      WHERE id = ?`,

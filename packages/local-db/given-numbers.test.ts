@@ -120,12 +120,17 @@ test.each([
   restored.close()
 })
 
-test('a till whose numbers were not kept for a while has no sale less in its next Z', () => {
+test.each([
+  ['from before its first sale', 0],
+  ['that were not kept for a while', 2],
+])('a till with numbers %s has no sale less in its next Z', (_, sold) => {
   const place = emptyFolder()
   const db = open(place)
+  if (sold) give(db, sold)
   // Its clock was a year ahead on the day of this Z.
   db.write((tx) => writeSetting(tx, 'z.closed_until', '2028-01-04 23:00:00'))
   const before = fs.readFileSync(place.file('zoltpos-data.numbers'))
+  db.write((tx) => writeSetting(tx, 'z.closed_until', '2027-01-04 23:00:00'))
   db.write((tx) =>
     tx
       .prepare(

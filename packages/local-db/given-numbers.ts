@@ -1,11 +1,13 @@
 import fs from 'node:fs'
+import { type Fields, fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { Log } from '@zoltpos/runtime/log'
+import { readSetting, writeSetting } from './settings'
 import type { Db, Store, Tx } from './store'
 import { storedRecord } from './stored-json'
 
 const SETTINGS = `('fdm.event_counter', 'fdm.report_counter', 'fdm.signed_revision', 'fdm.last_z_booking_date',
-  'z.closed_until')`
+  'z.closed_until', 'z.closed_in', 'z.gone_back')`
 
 /** What only grows, and others go by. */
 const GIVEN = `SELECT json_object(
@@ -18,19 +20,7 @@ const counters = (table: string, name: string) =>
   `INSERT INTO ${table} (year, counter) SELECT key, value FROM json_each(?, '$.${name}') WHERE type = 'integer'
    ON CONFLICT(year) DO UPDATE SET counter = excluded.counter WHERE excluded.counter > counter`
 
-/** How far a Z has counted that the database doesn't know. */
-const LATER_Z = `WITH later AS (SELECT value AS until FROM json_each(?, '$.settings')
-  WHERE key = 'z.closed_until' AND value > COALESCE((SELECT value FROM settings WHERE key = 'z.closed_until'), ''))`
-
-const closed = (table: string) =>
-  `${LATER_Z} UPDATE ${table} SET closed_z_at = until, closed_z_id = until FROM later
-   WHERE closed_z_at IS NULL AND datetime(created_at) < until`
-
 const CARRY_ON = [
-  // A day that has its Z gets no second one.
-  closed('receipts'),
-  closed('cash_movements'),
-  `${LATER_Z} UPDATE late_changes SET closed_z_id = until FROM later WHERE closed_z_id IS NULL AND changed_at < until`,
   counters('receipt_counters', 'receipts'),
   counters('invoice_counters', 'invoices'),
   // Of two numbers the longer text is the larger one; times are equally long.
@@ -90,14 +80,43 @@ export function keepGivenNumbers(store: Store, file: string, log: Log): Store {
 
 /** Answers whether the database was behind. */
 function carryOn(tx: Tx, kept: string): boolean {
-  if (!storedRecord(kept) || isOfAnotherTill(tx, kept)) return false
+  const told = storedRecord(kept)
+  if (!told || knowsMore(tx, kept)) return false
+  closeCounted(tx, fieldsOf(told.settings))
   const changes = CARRY_ON.map((sql) => tx.prepare(sql).run(kept).changes)
-  return changes.some((rows) => rows > 0)
+  const wasBehind = changes.some((rows) => rows > 0)
+  if (wasBehind) writeSetting(tx, 'z.gone_back', timesGoneBack(tx) + 1)
+  return wasBehind
 }
 
-const isOfAnotherTill = (db: Db, kept: string) =>
-  db.prepare("SELECT 1 FROM integrity_chain_state WHERE chain_id <> ? ->> '$.chain[0]'").get(kept) !==
-  undefined
+const timesGoneBack = (db: Db) => Number(readSetting(db, 'z.gone_back'))
+
+/**
+ * A day that has its Z gets no second one. A Z that was made after going back to another backup hasn't counted what this one
+ * has sold since then.
+ */
+function closeCounted(tx: Tx, told: Fields) {
+  const until = textOf(told['z.closed_until'])
+  const isKnown = until === textOf(readSetting(tx, 'z.closed_until'))
+  if (!until || isKnown || Number(told['z.closed_in'] ?? 0) !== timesGoneBack(tx)) return
+  for (const table of ['receipts', 'cash_movements'])
+    tx.prepare(
+      `UPDATE ${table} SET closed_z_at = ?, closed_z_id = ? WHERE closed_z_at IS NULL AND datetime(created_at) < ?`,
+    ).run(until, until, until)
+  tx.prepare('UPDATE late_changes SET closed_z_id = ? WHERE closed_z_id IS NULL AND changed_at < ?').run(
+    until,
+    until,
+  )
+}
+
+/** It has sold since they were kept, or is another till's. */
+const knowsMore = (db: Db, kept: string) =>
+  db
+    .prepare(
+      `SELECT 1 FROM integrity_chain_state, (SELECT ? -> '$.chain' AS told)
+       WHERE chain_id IS NOT told ->> 0 OR seq > told ->> 1`,
+    )
+    .get(kept) !== undefined
 
 function readNumbers(file: string): string {
   try {
@@ -118,5 +137,5 @@ function writeNumbers(file: string, given: string) {
     fs.closeSync(handle)
     throw error
   }
-  fs.fdatasync(handle, () => fs.close(handle))
+  fs.fdatasync(handle, () => fs.close(handle, () => {}))
 }
