@@ -325,6 +325,7 @@ describe('of a dish that the kitchen has', () => {
   })
 
   test('later tickets name their order as the first one did', async () => {
+    const { printer, papers } = openPrinters('kitchen')
     const shop = openShop({ printer, cloud })
     const orders = []
     for (const _ of [1, 2, 3]) {

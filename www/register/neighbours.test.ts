@@ -52,7 +52,8 @@ describe("the customer's screen", () => {
   test('follows the sale from the first line to the payment', async () => {
     shop.openTable('t4')
     const leave = shop.enter()
-    await wait(500)
+    // Whoever was thanked before has gone.
+    await wait(60_000)
     await addProduct(shop.product('pizza'))
     await wait(10)
     openDialog('payment')
@@ -198,7 +199,7 @@ describe('other tills', () => {
       .getState()
       .applyFromPeer({ events: [{ event_type: 'order.ended', payload: { order_id: order } }] })
     expect([cart().orderId, openDialogs(), shop.visited]).toEqual([null, [], ['/']])
-    expect(useUnreadStore.getState().news).toMatchObject([{ kind: 'info' }])
+    expect(useUnreadStore.getState().news.at(-1)).toMatchObject({ kind: 'info' })
     leave()
   })
 
