@@ -61,6 +61,7 @@ import { primaryBase } from './addresses'
 import { settleEarlierReceipts } from './earlier-receipts'
 import { type Job, jobRuns, skippedJobs } from './jobs'
 import type { Running } from './running'
+import { correctDiscountedTotals } from './until-1.3/discounted-totals'
 
 export interface Step {
   name: string
@@ -109,6 +110,7 @@ export const steps: Step[] = [
       settleEarlierReceipts(till)
       till.db.write(bringOver)
       keepOpenPrices(till)
+      correctDiscountedTotals(till)
     },
   },
   { name: 'who sells', run: (till) => till.db.write((tx) => noteCompany(tx, till.clock.now())) },

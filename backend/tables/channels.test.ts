@@ -8,6 +8,7 @@ import { noPeers } from '@zoltpos/till/peers'
 import { testTill } from '@zoltpos/till/testing'
 import type { Till } from '@zoltpos/till/till'
 import { beforeEach, describe, expect, test } from 'vitest'
+import { correctDiscountedTotals } from '../start/until-1.3/discounted-totals'
 import { tableChannels } from './channels'
 
 let till = testTill(openTestStore())
@@ -55,6 +56,15 @@ test('a discount is off what the floor plan shows', async () => {
   seat('o', 'A')
   await updateOrder(till, 'o', { discount_type: 'percent', discount_value: 10 })
   expect(call['db:tables:list']()[0]).toMatchObject({ order: { id: 'o', total: 9 } })
+})
+
+test('so is one that an earlier release has left on it', () => {
+  seat('o', 'A', { discount_type: 'percent', discount_value: 10 })
+  correctDiscountedTotals(till)
+  expect(call['db:tables:list']()[0]).toMatchObject({ order: { total: 9 } })
+  const corrected = order('o')
+  correctDiscountedTotals(till)
+  expect(order('o')).toEqual(corrected)
 })
 
 test('the floor shows the newest order of a table, names the others, and frees tables that nobody ordered at', () => {
