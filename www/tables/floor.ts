@@ -111,6 +111,7 @@ export function followFloor(withBookings: boolean): () => void {
   const stops = [
     useAuthStore.subscribe(endEditsWithRight),
     usePhoneEventsStore.subscribe(() => void loadFloor()),
+    api.onFloorReplaced(() => void loadFloor()),
     // A bill that another till has cashed is closed here too.
     usePeerTablesStore.subscribe(({ endedOrders }, before) => {
       if (endedOrders !== before.endedOrders) void loadFloor()

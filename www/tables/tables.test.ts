@@ -79,6 +79,14 @@ test('a table is free at once when another till has cashed its bill', async () =
   stop()
 })
 
+test('whoever hears that the plan was replaced looks at the new one', async () => {
+  const stop = followFloor(false)
+  shop.run("UPDATE tables SET name = 'There' WHERE id = 't4'")
+  shell.emit('floor:replaced')
+  await vi.waitFor(() => expect(table('t4').name).toBe('There'))
+  stop()
+})
+
 test('whoever opens one of two bills that a table has here is told where the other one is', async () => {
   for (const product_name of ['Soup', 'Steak']) {
     const { id } = shop.orders['db:orders:create']({ type: 'dine-in', table_id: 't4' })
