@@ -94,7 +94,9 @@ const GRAMS = 0.005
 
 /** What a guest eats is on a receipt, whatever paid for it, and once. */
 function auditGoods(evening: Evening, { valid, flaws }: Books) {
-  const { all, till, changed } = evening
+  const { all, till, changed, rounding } = evening
+  // No coin pays for a gram of nuts.
+  const isSellable = (line: Parameters<typeof lineNet>[0]) => lineNet(line) > rounding / 2
   for (const { id } of all<{ id: string }>(PAID_ORDERS)) {
     const sold = valid
       .filter(({ order_id, refund_of }) => order_id === id && !refund_of)
@@ -102,9 +104,9 @@ function auditGoods(evening: Evening, { valid, flaws }: Books) {
     const isSold = (line: { id: string }) => sold.some((one) => one.id === line.id)
     const { order, meta } = look(evening, id)
     for (const line of order.items) {
-      if (lineNet(line) > 0 && !isSold(line)) flaws.push(['on no receipt', id, line.product_name])
+      if (isSellable(line) && !isSold(line)) flaws.push(['on no receipt', id, line.product_name])
       const more = (meta.settled.qty[line.id] ?? 0) - line.qty
-      if (Math.abs(more) > GRAMS && lineNet(line) > 0 && !changed.has(id))
+      if (Math.abs(more) > GRAMS && isSellable(line) && !changed.has(id))
         flaws.push(['sold', more, id, line.product_name])
     }
   }
