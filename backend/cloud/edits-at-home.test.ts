@@ -79,6 +79,16 @@ test('an article keeps the notes of which only a pull tells', async () => {
   expect(there('products', 'spritz')).toMatchObject({ price: 7, notes: 'cold' })
 })
 
+test('an article that is renamed at the till keeps the translation that it got at home meanwhile', async () => {
+  changeThere('products', 'spritz', { name_translations: { it: 'Spritz', nl: 'Aperitief' } })
+  call['db:products:update']('spritz', { name: 'Spritz!' })
+  await sendAll()
+  expect(JSON.parse(String(there('products', 'spritz').name_translations))).toEqual({
+    it: 'Spritz!',
+    nl: 'Aperitief',
+  })
+})
+
 test('an article that was taken off at home doesn’t come back with a price from the till', async () => {
   changeThere('products', 'spritz', { active: 0 })
   call['db:products:update']('spritz', { price: 7 })

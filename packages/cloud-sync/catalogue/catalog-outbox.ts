@@ -6,6 +6,7 @@ import type { Db, Row, Tx } from '@zoltpos/local-db/store'
 import { type Fields, fieldsOf, firstOf, numberOr, textOf, translationsOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { utcStamp } from '@zoltpos/pos-core/time'
+import { renamedIn } from '@zoltpos/pos-core/translations'
 import { inTurn, perTill } from '@zoltpos/runtime/memory'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
@@ -193,6 +194,8 @@ function theirs(db: Db, kind: Kind, own: Fields, there: Fields) {
   for (const [field, value] of Object.entries(besideEdits(db, tableOf(kind), textOf(own.id), item))) {
     row[field] = typeof own[field] === 'number' ? numberOr(value, own[field]) : value
   }
+  const names = translationsOf(row.name_translations)
+  row.name_translations = renamedIn(names, textOf(there.name), textOf(row.name))
   return entityOf(kind) === 'category' ? categoryBody(row) : productBody(row)
 }
 

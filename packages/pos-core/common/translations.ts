@@ -20,6 +20,15 @@ export function translatedName(
   return typeof translated === 'string' && translated.trim() ? translated : name
 }
 
+/** The shop's own language repeats the name, and would go on showing the old one. Real translations stay. */
+export function renamedIn(translations: string | null, before: string, name: string): string | null {
+  const names = Object.entries(parseTranslations(translations))
+  if (!names.some(([, each]) => each === before)) return translations
+  return JSON.stringify(
+    Object.fromEntries(names.map(([code, each]) => [code, each === before ? name : each])),
+  )
+}
+
 interface Named {
   name: string
   name_translations?: string | null

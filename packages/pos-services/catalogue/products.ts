@@ -8,7 +8,7 @@ import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import { reservedCodeKind } from '@zoltpos/pos-core/reserved-codes'
-import { parseTranslations } from '@zoltpos/pos-core/translations'
+import { renamedIn } from '@zoltpos/pos-core/translations'
 import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
 import { pricedVariant, type Variant, variantByBarcode } from './variants'
@@ -156,24 +156,20 @@ const lastOf = (db: Db, categoryId: string | null | undefined) =>
 
 export function updateProduct(till: Till, id: string, patch: ProductPatch): { ok: true } {
   refuseReserved(patch.barcode)
-  const change = { ...repeatedNames(till.db, id, patch), ...patch }
-  const update = buildUpdate('products', change, WRITABLE, id)
+  const update = buildUpdate('products', { ...renamed(till.db, id, patch), ...patch }, WRITABLE, id)
   if (update)
     till.db.write((tx) => {
-      noteEdit(tx, 'products', id, change)
+      noteEdit(tx, 'products', id, patch)
       tx.prepare(update.sql).run(...update.params)
     })
   pushProdFresh(till, id, patch.staff_id)
   return { ok: true }
 }
 
-/** The shop's own language repeats the name, and would go on showing the old one. Real translations are the back office's. */
-function repeatedNames(db: Db, id: string, { name }: ProductPatch): ProductPatch {
+function renamed(db: Db, id: string, { name }: ProductPatch): ProductPatch {
   const known = db.prepare<Product>('SELECT * FROM products WHERE id = ?').get(id)
-  const names = Object.entries(parseTranslations(known?.name_translations))
-  if (!name || !names.some(([, each]) => each === known?.name)) return {}
-  const renamed = names.map(([language, each]) => [language, each === known?.name ? name : each])
-  return { name_translations: JSON.stringify(Object.fromEntries(renamed)) }
+  if (!name || !known?.name_translations) return {}
+  return { name_translations: renamedIn(known.name_translations, known.name, name) }
 }
 
 /** Scanned at the register, such a code is money and never finds the product. */
