@@ -743,6 +743,28 @@ test.each([404, 500])(
   },
 )
 
+test.each([403, 500])(
+  'a dish that is taken off leaves the displays though the history answers %i',
+  async (status) => {
+    const tickets: object[] = []
+    const cloud = testCloud(({ path }) =>
+      path.includes('/history') ? refused(status) : accepted({ tickets }),
+    )
+    const shop = openShop({ cloud })
+    const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
+    const pizza = await line(shop, id, { product_id: 'pizza' })
+    await shop.orders['db:orders:fire-all'](id)
+    await shop.till.clock.advance(900)
+    tickets.push({ id: 'k', local_ref: `${id}:kitchen`, status: 'new' })
+    await shop.orders['db:order-items:remove'](pizza)
+    await shop.till.clock.advance(900)
+    expect(cloud.asked.at(-1)).toMatchObject({ path: '/api/pos/kds/k/status', body: { status: 'cancelled' } })
+    cloud.asked.length = 0
+    await shop.till.clock.advance(60_000)
+    expect(cloud.asked).toEqual([])
+  },
+)
+
 test('a dish that was marked ready by mistake is on the kitchen list again, once', async () => {
   const tickets: { id: string; local_ref: string; status: string }[] = []
   const cloud = testCloud(() => accepted({ tickets }))

@@ -4,7 +4,7 @@ import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
 import { moveTickets } from './cooks'
 import { isCooking, linesOfOrder } from './lines'
-import { finishedThere, openOn, servedTickets, type Tickets, withServed } from './listed'
+import { finishedThere, openOn, servedTickets, type Tickets } from './listed'
 import { deliver } from './push'
 import { undelivered } from './undelivered'
 
@@ -56,5 +56,5 @@ async function ticketsNow(till: Till, orderIds: readonly string[]): Promise<Tick
   await Promise.all(orderIds.map((id) => deliver(till, id)))
   const [list, served] = await Promise.all([kdsListFor(till), servedTickets(till, STATIONS)])
   const open = openOn(list)
-  return open && withServed(open, served)
+  return open && [...open, ...(served ?? [])]
 }

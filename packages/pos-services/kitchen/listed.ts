@@ -1,4 +1,3 @@
-import type { Outcome } from '@zoltpos/cloud-sync/line/refusals'
 import { type KitchenListAnswer, kdsHistory, ticketsOf } from '@zoltpos/cloud-sync/orders/kitchen-list'
 import type { Db } from '@zoltpos/local-db/store'
 import { type KdsItem, STATIONS, type Station, type TicketStatus } from '@zoltpos/pos-core/kitchen-display'
@@ -17,20 +16,15 @@ const HOURS = 24
 export const openOn = (list: KitchenListAnswer): Tickets | null =>
   list.ok ? normalizeTickets(ticketsOf(list.data)).filter(isOpenTicket) : null
 
-type Served = { ok: true; tickets: Tickets } | Exclude<Outcome, { ok: true }>
-
-export async function servedTickets(till: Till, stations: readonly Station[]): Promise<Served> {
+/** Null when the list doesn't tell: nothing waits for its history. */
+export async function servedTickets(till: Till, stations: readonly Station[]): Promise<Tickets | null> {
   const tickets: Tickets = []
   for (const answer of await Promise.all(stations.map((station) => kdsHistory(till, station, HOURS)))) {
-    if (!answer.ok) return answer
+    if (!answer.ok) return null
     tickets.push(...normalizeTickets(ticketsOf(answer.data)).filter(({ status }) => status === 'served'))
   }
-  return { ok: true, tickets }
+  return tickets
 }
-
-/** What is open and, as far as the list tells it, what was served. */
-export const withServed = (open: Tickets, served: Served): Tickets =>
-  served.ok ? [...open, ...served.tickets] : open
 
 /** One with "#" in its reference is an addition to an earlier one. */
 export function isTicketOf(localRef: unknown, orderId: string, station: Station): boolean {

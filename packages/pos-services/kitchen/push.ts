@@ -19,7 +19,7 @@ import type { KitchenLine } from '../orders/bill/answers'
 import { isActive, type LineStatus } from '../orders/bill/order'
 import { noteDisplays } from './displays'
 import { isCooking, linesOfOrder, listedDish, stationFinder } from './lines'
-import { finishedThere, isTicketOf, openOn, servedTickets, withServed } from './listed'
+import { finishedThere, isTicketOf, openOn, servedTickets } from './listed'
 import { forgetFinished, keepFinished, type ReturnedDish, returnedOf, stillListed } from './returned'
 import { orderNote } from './ticket'
 import { noteDelivered, noteSettled, type Undelivered, undelivered } from './undelivered'
@@ -111,16 +111,15 @@ async function pushTickets(till: Till, orderId: string, change: Undelivered): Pr
       // Of what nobody has on the bill any more: the next dish of its kind would be taken for it.
       const isMoreToCome = action.status === 'cancelled' && isActive(till.db, orderId)
       const served = isMoreToCome ? await servedAt(till, orderId, station) : []
-      done = (await setTickets(till, orderId, open && served && [...open, ...served], action.status)) && done
+      done = (await setTickets(till, orderId, open && [...open, ...served], action.status)) && done
     }
   }
   return done
 }
 
 async function servedAt(till: Till, orderId: string, station: Station) {
-  const served = await servedTickets(till, [station])
-  if (served.ok) return served.tickets.filter(({ local_ref }) => isTicketOf(local_ref, orderId, station))
-  return isDone(served) ? [] : null
+  const served = (await servedTickets(till, [station])) ?? []
+  return served.filter(({ local_ref }) => isTicketOf(local_ref, orderId, station))
 }
 
 /**
@@ -145,12 +144,12 @@ async function settleMade(
     const kept = returnedOf(tx, orderId)
     const told = kept.filter(({ listed }) => !listed).map(({ of }) => of)
     const sent = kept.filter(({ listed }) => listed).map(({ of }) => of)
-    const tickets = withServed(open, served).filter(({ id }) => !told.includes(id))
+    const tickets = [...open, ...(served ?? [])].filter(({ id }) => !told.includes(id))
     const lines = linesOfOrder(tx, orderId)
     const stationOf = stationFinder(tx, lines)
     const listed = lines.filter((line) => isCooking(line) || isMade(line) || sent.includes(line.id))
     // Where the list doesn't tell what was served, all that isn't open any more was.
-    const finished = finishedThere(tx, listed, orderId, tickets, !served.ok)
+    const finished = finishedThere(tx, listed, orderId, tickets, !served)
     for (const line of lines)
       if (isMade(line) && finished.has(line.id) && !sent.includes(line.id))
         keepFinished(tx, orderId, line.id, { ...listedDish(line), station: stationOf(line) })
