@@ -20,12 +20,11 @@ import { paymentName } from '../cart-panel/totals'
 import { DialogTitle } from '../dialogs/dialog-title'
 import type { DialogLife } from '../dialogs/dialogs'
 import { PickQuantity } from '../dialogs/pick-quantity'
-import { usePosField } from '../screen'
 import { partPayable } from './part-payable'
-import { type Part, sharesOf } from './shares'
-import { createSplit, type Split } from './split'
+import type { Part } from './shares'
+import { createSplit, currentShares, type Split } from './split'
 
-type Shares = ReturnType<typeof sharesOf>
+type Shares = ReturnType<typeof currentShares>
 type Row = Shares['rows'][number]
 
 /** The table pays its bill in parts: equal ones, or each guest what they had. */
@@ -33,11 +32,9 @@ export default function SplitDialog({ onClose }: DialogLife) {
   const { t } = useTranslation()
   const [store] = useState(createSplit)
   const split = useStore(store)
-  const { items, tableName } = useCartStore()
-  const [prepaidLines] = usePosField('prepaidLines')
-  const [orderMeta] = usePosField('orderMeta')
+  const { tableName } = useCartStore()
   const { bill } = useBill()
-  const shares = sharesOf(split, items, bill, orderMeta, prepaidLines)
+  const shares = currentShares(split)
   const { mode, busy, part } = split
   const { left, next, asked } = shares
   const tooMuch = next.amount - left > 0.005

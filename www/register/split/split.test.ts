@@ -260,8 +260,8 @@ test.each([
 
 test('a share that was paid at another till is one less here, too', async () => {
   await table(['pizza', 40])
-  const { now, shares } = await split()
-  now().setPeople(4)
+  const { shares } = await split()
+  expect(shares().share).toBe(20)
   const share = { split_mode: 'equal', split_people: 4, split_paid_slices: 1 }
   const create = shell.answers['db:receipts:create']! as (sale: object) => Promise<unknown>
   await create({ order_id: order, total: 10, payments: [{ media: 'cash', amount: 10 }], ...share })
@@ -279,7 +279,7 @@ test('the page was loaded again while a card paid a share: the next one is as la
   await addPrepaidLine({ media: 'card', amount: 5.78 })
   await reloadCart('')
   const { now, shares, pay } = await split()
-  expect([now().people, shares().next.amount]).toEqual([3, 5.78])
+  expect([shares().people, shares().next.amount]).toEqual([3, 5.78])
   await now().proceed()
   expect([now().part, payments()]).toEqual([null, ['card 5.78']])
   await pay()

@@ -42,7 +42,9 @@ const { t } = translator
 /** Amounts below half a cent are nothing. */
 const NOTHING = 0.005
 
-export interface Split extends Choice {
+export interface Split extends Omit<Choice, 'people'> {
+  /** Null: as many as have shared the bill so far, at whatever till, or as sit there. */
+  people: number | null
   busy: boolean
   /** Its payment is open. */
   part: Part | null
@@ -62,9 +64,11 @@ export interface Split extends Choice {
   closeBill(): Promise<void>
 }
 
-export function currentShares(choice: Choice) {
+export function currentShares({ people, ...choice }: Pick<Split, keyof Choice>) {
   const { orderMeta, prepaidLines } = screen.getState()
-  return sharesOf(choice, useCartStore.getState().items, currentBill().bill, orderMeta, prepaidLines)
+  const { items, guests } = useCartStore.getState()
+  const sharing = people ?? Math.max(2, orderMeta.split_people || guests)
+  return sharesOf({ ...choice, people: sharing }, items, currentBill().bill, orderMeta, prepaidLines)
 }
 
 /** Whoever has paid for them gets his receipt next. */
@@ -73,8 +77,7 @@ const paidDishes = () => screen.getState().prepaidLines.find(({ dishes }) => dis
 /** A table pays in parts, each with a receipt of its own. The order knows them, so that a split can be left and resumed. */
 export const createSplit = () =>
   createStore<Split>((set, get) => {
-    const { orderId, guests } = useCartStore.getState()
-    const { split_people } = screen.getState().orderMeta
+    const { orderId } = useCartStore.getState()
 
     /** One step at a time. False: another one runs, or it failed. */
     async function once(step: () => Promise<boolean>): Promise<boolean> {
@@ -148,8 +151,8 @@ export const createSplit = () =>
 
     /** A card may pay the share while the page is loaded anew: the next one must be as large. */
     async function rememberPeople() {
-      const { mode, people } = get()
-      if (mode === 'equal' && people !== screen.getState().orderMeta.split_people)
+      const { people } = currentShares(get())
+      if (get().mode === 'equal' && people !== screen.getState().orderMeta.split_people)
         await api.updateOrder(orderId!, { split_people: people })
     }
 
@@ -170,7 +173,7 @@ export const createSplit = () =>
 
     return {
       mode: paidDishes() ? 'items' : 'equal',
-      people: Math.max(2, split_people || guests || 2),
+      people: null,
       chosen: paidDishes() ?? {},
       busy: false,
       part: null,
@@ -247,7 +250,7 @@ export const createSplit = () =>
   })
 
 /** What nobody pays for. */
-function restOf(choice: Choice, total: number) {
+function restOf(choice: Split, total: number) {
   const { orderId, tableName } = useCartStore.getState()
   const { rows } = currentShares(choice)
   return {
@@ -265,7 +268,7 @@ function restOf(choice: Choice, total: number) {
   }
 }
 
-function requestOf(choice: Choice, { mode, slice }: Part): Omit<SaleRequest, 'order_id'> {
+function requestOf(choice: Split, { mode, slice }: Part): Omit<SaleRequest, 'order_id'> {
   const { people } = currentShares(choice)
   const { bill } = currentBill()
   const note = { slice, total: people }
