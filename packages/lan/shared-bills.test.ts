@@ -192,7 +192,7 @@ async function evening(acts: readonly Act[], { tills: who, parted, isLate }: Shi
           await clock.advance(4000)
           expect(await isSo()).toBe(true)
         },
-        { timeout: 2000, interval: 10 },
+        { interval: 10 },
       )
       .catch(() => {})
   const copies = () =>

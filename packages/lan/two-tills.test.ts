@@ -159,7 +159,7 @@ async function evening(seed: number, parted = false) {
         await clock.advance(4000)
         expect(faults()).toEqual([])
       },
-      { timeout: 2000, interval: 20 },
+      { interval: 20 },
     )
     .catch(() => {})
   await Promise.all(tills.map(({ lan }) => lan.stopServer()))
