@@ -269,6 +269,25 @@ test('a share that was paid at another till is one less here, too', async () => 
   expect(shares()).toMatchObject({ slice: 2, share: 10, left: 30 })
 })
 
+test('a card that pays a share while another guest pays his elsewhere waits for the next try', async () => {
+  await table(['pizza', 40])
+  const { store, now } = await split()
+  now().setPeople(4)
+  await now().proceed()
+  const payment = createPayment(partPayable(store, now().part!)).getState
+  payment().validate()
+  await vi.waitFor(() => expect(payment().card?.step).toBe('manual'))
+  const share = { split_mode: 'equal', split_people: 4, split_paid_slices: 1 }
+  const create = shell.answers['db:receipts:create']! as (sale: object) => Promise<unknown>
+  await create({ order_id: order, total: 10, payments: [{ media: 'cash', amount: 10 }], ...share })
+  payment().cardAccepted()
+  await vi.waitFor(() => expect([payment().card, payment().busy]).toEqual([null, false]))
+  expect(message()).toBe(translator.t('tables.changed_elsewhere'))
+  now().leavePart()
+  await now().proceed()
+  expect(payments()).toEqual(['cash 10', 'card 10'])
+})
+
 test('the page was loaded again while a card paid a share: the next one is as large', async () => {
   await table(['pizza', 17.35])
   const before = await split()

@@ -1,7 +1,7 @@
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
-import { sumChange, sumPayments } from '@zoltpos/pos-core/payments'
+import { chargeId, sumChange, sumPayments } from '@zoltpos/pos-core/payments'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { chosenOf } from '@zoltpos/pos-core/weight'
 import { createStore } from 'zustand'
@@ -214,10 +214,10 @@ export const createSplit = () =>
           return part !== null && record(part, close)
         }),
       async keepCard(card) {
-        const { part } = get()
         const place = await keepCharge(card)
+        const waits = screen.getState().prepaidLines.some(({ id }) => id === chargeId(card))
         // The charge is on a receipt that this register didn't hear of.
-        if (part && (await isPaid(part))) await lookAgain(writtenAlready(t('common.error')))
+        if (place !== 'refused' && !waits) await lookAgain(writtenAlready(t('common.error')))
         return place !== 'refused'
       },
       async closeBill() {
