@@ -1,5 +1,7 @@
 import type { CustomerDisplayState } from '@zoltpos/pos-core/customer-display'
 import { create } from 'zustand'
+import { formatAmount } from '../format/money'
+import { quantityText as written } from '../format/quantity'
 import { api } from '../shell/api'
 
 const THANKS_MS = 6_000
@@ -33,4 +35,4 @@ export function brandInitials(name: string): string {
 }
 
 /** Weighed goods and what is given back with two decimals. */
-export const quantityText = (qty: number) => `${qty < 1 ? qty.toFixed(2) : qty} ×`
+export const quantityText = (qty: number) => `${qty < 1 ? formatAmount(qty) : written(qty)} ×`

@@ -35,5 +35,5 @@ test('thanks make room after six seconds, unless the next sale has begun', () =>
 
 test('names become two letters, and weights keep their decimals', () => {
   expect(['Zia Maria Bar', 'mezzaluna', ' '].map(brandInitials)).toEqual(['ZM', 'ME', 'Z'])
-  expect([2, 0.5, -1].map(quantityText)).toEqual(['2 ×', '0.50 ×', '-1.00 ×'])
+  expect([2, 0.5, -1].map(quantityText)).toEqual(['2 ×', '0,50 ×', '-1,00 ×'])
 })

@@ -5,6 +5,7 @@ import { useCallback, useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useNavigate } from 'react-router'
 import { formatMoney } from '../format/money'
+import { quantityText } from '../format/quantity'
 import { formatElapsed, formatTime, pickupParts } from '../format/time'
 import { parsePrepaidLines } from '../register/cart/bill'
 import { useLineName } from '../register/cart/line-name'
@@ -179,7 +180,9 @@ function TakeawayOrderDetail({ order, go }: { order: TakeawayOrder; go: Go }) {
       <ul className="min-h-0 flex-1 overflow-y-auto px-5 py-2">
         {items?.map((line) => (
           <li key={line.id} className="flex items-baseline gap-3 border-b py-2.5 text-lg last:border-0">
-            <span className="w-10 shrink-0 text-right text-muted-foreground tabular-nums">{line.qty} ×</span>
+            <span className="w-10 shrink-0 text-right text-muted-foreground tabular-nums">
+              {quantityText(line.qty)} ×
+            </span>
             <span className="min-w-0 flex-1">{lineName(line)}</span>
             <span className="tabular-nums">{formatMoney(line.qty * line.unit_price)}</span>
           </li>
