@@ -128,6 +128,41 @@ test('new prices come in a rush, too, in which nobody ever pauses, and move no a
     .toBe('1× Hot chocolate Pending €0.90')
 })
 
+test('goods that lie on the scale while their price changes cost the new one', async () => {
+  await switchModule('weighing', true)
+  const priceAtHome = async (price: number) => {
+    office.change(({ products }) => {
+      Object.assign(products.find(({ id }) => id === 'cioccolata')!, { price, sold_by_weight: 1 })
+    })
+    await till.call('cloud:sync-now')
+  }
+  await priceAtHome(20)
+  const { page, hand } = await touchTill('/pos')
+  await page.getByRole('button', { name: 'Caffetteria' }).tap()
+  await hand.tap(page.getByRole('button', { name: /^Hot chocolate/ }))
+  const scale = page.getByRole('dialog')
+  for (const key of ['5', '0', '0']) await hand.tap(scale.getByRole('button', { name: key, exact: true }))
+  await priceAtHome(30)
+  await hand.tap(scale.getByRole('button', { name: 'Add · €15.00' }))
+  await expect
+    .poll(() => textOf(page.locator('[data-line] > button')))
+    .toEqual([expect.stringMatching(/^0.5× Hot chocolate .*€15.00$/)])
+})
+
+test('a size whose price changes while somebody chooses costs the new one', async () => {
+  const { page, hand } = await touchTill('/pos')
+  await hand.tap(page.getByRole('button', { name: /^Marinara/ }))
+  await page.getByRole('button', { name: 'Maxi €10.50' }).waitFor()
+  office.change(({ variants }) => {
+    variants.find(({ id }) => id === 'pizza-marinara-2')!.price = 12
+  })
+  await till.call('cloud:sync-now')
+  await hand.tap(page.getByRole('button', { name: 'Maxi €12.00' }))
+  await expect
+    .poll(() => textOf(page.locator('[data-line] > button')))
+    .toEqual(['1× Marinara · Maxi Pending €12.00'])
+})
+
 test('in a shop the second tap of a double tap means what lay there at the first', async () => {
   await switchModule('retail_ui', true)
   const sale = await order(['Espresso', 'Cappuccino', 'Chinotto', 'Aranciata'])
