@@ -3,6 +3,7 @@ import { type OrderLine, orderById } from '@zoltpos/pos-services/orders/bill/ord
 import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
 import { createOrder } from '@zoltpos/pos-services/orders/create'
 import { addOrderItem } from '@zoltpos/pos-services/orders/lines'
+import { addPayment } from '@zoltpos/pos-services/orders/money/money-taken'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { orderLines } from '@zoltpos/receipt/sale-pricing'
 import { handClock } from '@zoltpos/runtime/clock'
@@ -83,6 +84,23 @@ test.each<[string, number[], number]>([
   const [soup] = orderLines(till.db, 'order-1')
   await refundReceipt(till, { number, method: 'cash', items: [{ order_item_id: soup!.id, qty: 1 }] })
   expect(owing()).toEqual([])
+})
+
+test('a card that waited while another till took the rest of a bill goes back, not what a friend had paid', async () => {
+  const [bar, terrace] = await shareTable('Bar', 'Terrace')
+  startLanPeer(terrace.till, terrace.lan)
+  meet([bar, terrace])
+  expect(await pay(bar, 5, HALF)).toMatchObject({ receipt_number: 1 })
+  await vi.waitFor(async () => {
+    await clock.advance(4000)
+    expect(orderById(terrace.till.db, 'order-1')).toMatchObject({ paid_amount: 5 })
+  })
+  meet([terrace])
+  await addPayment(bar.till, 'order-1', { id: 'card', media: 'card', amount: 5 })
+  expect(await pay(terrace, 5)).toMatchObject({ receipt_number: 1 })
+  takePeerNews(bar.till, { events: toldOffice(terrace), states: [], complete: true })
+  expect(bar.till.events.sent.at(-1)?.args).toMatchObject([{ moneyLeft: 5 }])
+  expect(receiptHistory(bar.till.db)).toMatchObject([{ total: 5, owed_back: 0 }])
 })
 
 test('a third till’s share that the others knew hides none that they didn’t', async () => {

@@ -10,7 +10,7 @@ import { heardElsewhere, listAgain, moveTickets } from '../../kitchen/cooks'
 import { isActive, type Order, orderById } from '../bill/order'
 import { releaseOrderVariants } from '../bill/stock'
 import { refundTaken } from '../money/back-when-voided'
-import { arePaymentsWaiting, settleHeld } from '../money/money-taken'
+import { arePaymentsWaiting, moneyTaken, settleHeld } from '../money/money-taken'
 import { firstReceipt, ownPaidAmount, paidParts, recomputePaidAmount } from '../money/paid-by-receipts'
 import { notePaidTwice } from '../money/paid-twice'
 import { adoptCredits } from '../money/points-and-coupons'
@@ -62,7 +62,9 @@ export function closePeerEndedOrders(till: Till, ended: readonly EndedOrder[]): 
       if (closed?.left) {
         const details = { amount: closed.left }
         logActivity(till, { action: MONEY_LEFT, entity: 'order', entity_id: copy.id, details })
-        notePaidTwice(tx, (billOf(tx, copy) ?? copy).id, closed.left)
+        // What waits on the order is on no receipt.
+        const { toHandBack } = moneyTaken(tx, copy.id)!
+        notePaidTwice(tx, (billOf(tx, copy) ?? copy).id, r2(closed.left - toHandBack))
       }
       for (const { from, into, lines } of closed?.moved ?? [])
         if (lines.some(({ status }) => status !== 'pending')) moveTickets(till, tx, from, into)
