@@ -271,7 +271,7 @@ test.each<[string, Act[], whole?: 'while they hear each other']>([
   ['a note, scanned twice, that pays more than the bill', [note(20), note(17), payAll]],
   [
     'a note, scanned again for the next dish, and all comes back',
-    [note(10), order(7), note(10), share(2), payAll, refund, refund],
+    [note(10), order(7), note(5), share(2), payAll, refund, refund],
     'while they hear each other',
   ],
   ['a gift card waits for the bill', [giftCard(29), payAll], 'while they hear each other'],
@@ -320,6 +320,11 @@ test('a gift card gets back what a dish less leaves of it, though the other gues
   const acts = [order(6), share(2), giftCard(17.5), payAll, reopen, keep(0), giveBack, payAll]
   const { found } = await evening(acts, { tills: 'abaaaaaa' })
   expect(JSON.parse(found)).toMatchObject({ drawer: 29, note: [88.5] })
+})
+
+test('a credit note that was scanned again for more pays for one line when the other is taken off', async () => {
+  const { found } = await evening([note(5), note(20), keep(0), payAll], { tills: 'a' })
+  expect(JSON.parse(found)).toMatchObject({ drawer: 24, note: [95] })
 })
 
 test('beside a till of 1.2.1, the first receipt debits all of a credit note, as that one believes', async () => {

@@ -2,6 +2,7 @@ import { addOrderGiftHold, type GiftHold, isLineOfNote } from '@zoltpos/cloud-sy
 import { shareHold } from '@zoltpos/cloud-sync/tenders/shared-notes'
 import type { Tx } from '@zoltpos/local-db/store'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { sumPayments } from '@zoltpos/pos-core/payments'
 import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { DUST, type Settled } from '@zoltpos/pos-core/settled'
 import type { OrderLine } from '@zoltpos/pos-services/orders/bill/order'
@@ -16,27 +17,39 @@ interface Part {
 }
 
 /** What the credit notes of a bill pay on this receipt; what they pay for the next guests waits on the order. */
-export const takeNotes = (tx: Tx, orderId: string, holds: readonly GiftHold[], receipt: Part): GiftHold[] => {
+export function takeNotes(tx: Tx, orderId: string, holds: readonly GiftHold[], receipt: Part): GiftHold[] {
   const lines = creditNotesOn(tx, orderId)
+  // One that was scanned again has several lines and holds.
+  const missing = new Map(
+    holds.map((hold) => [
+      hold.code,
+      paidBy(
+        lines.filter((line) => isLineOfNote(line, hold)),
+        sumPayments(holds.filter(({ code }) => code === hold.code)),
+        receipt,
+      ),
+    ]),
+  )
   return holds.flatMap((hold) => {
-    const line = lines.find((note) => isLineOfNote(note, hold))
-    const { part, rest } = shareHold(tx, hold, line ? paidBy(line, hold, receipt) : hold.amount)
+    const euros = missing.get(hold.code)!
+    missing.set(hold.code, r2(euros - hold.amount))
+    const { part, rest } = shareHold(tx, hold, euros)
     if (rest) addOrderGiftHold(tx, orderId, rest)
     return part ?? []
   })
 }
 
 function paidBy(
-  { id, qty }: OrderLine,
-  { amount }: GiftHold,
+  lines: readonly OrderLine[],
+  reserved: number,
   { split_lines, settled, before }: Part,
 ): number {
-  const open = qty - numberOf(before.qty[id])
-  const part = numberOf(settled.qty[id])
-  if (part > open - DUST) return amount
+  const open = lines.reduce((sum, { id, qty }) => sum + qty - numberOf(before.qty[id]), 0)
+  const part = lines.reduce((sum, { id }) => sum + numberOf(settled.qty[id]), 0)
+  if (part > open - DUST) return reserved
   // As the paper says it.
-  const told = (split_lines ?? []).filter((line) => line.order_item_id === id)
+  const told = (split_lines ?? []).filter((line) => lines.some(({ id }) => id === line.order_item_id))
   return told.length
     ? r2(told.reduce((sum, line) => sum - line.qty * line.unit_price, 0))
-    : r2((amount * part) / open)
+    : r2((reserved * part) / open)
 }

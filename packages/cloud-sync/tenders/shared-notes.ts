@@ -69,26 +69,28 @@ export function shareHold(tx: Tx, hold: GiftHold, euros: number): { part?: GiftH
   return { part, rest }
 }
 
-/** The credit note of a line pays less for its order than it was to, or nothing. Answers how much less. */
+/**
+ * The credit note of a line pays less for its order than it was to, or nothing. It may have been scanned more than once.
+ * Answers how much less.
+ */
 export function lowerGiftHold(
   tx: Tx,
   line: Pick<LineFields, 'credit_note'> & { order_id: string },
   euros: number,
 ): number {
-  const holds = orderGiftHolds(tx, line.order_id)
-  const own = holds.find((hold) => isLineOfNote(line, hold))
-  if (!own) return 0
-  const less = Math.min(euros, own.amount)
-  const amount = r2(own.amount - less)
-  const left = isDebited(own) ? numbered(own, numberIn(own) + 1, amount) : { ...own, amount }
-  if (!amount || isDebited(own)) releaseHolds(tx, [own])
-  if (amount && isDebited(left)) queueCreditNoteCommits(tx, [left])
-  setOrderGiftHolds(
-    tx,
-    line.order_id,
-    holds.flatMap((hold) => (hold !== own ? [hold] : amount ? [left] : [])),
-  )
-  return less
+  let missing = euros
+  const holds = orderGiftHolds(tx, line.order_id).flatMap((hold) => {
+    const less = isLineOfNote(line, hold) ? Math.min(missing, hold.amount) : 0
+    if (!(less > 0)) return [hold]
+    missing = r2(missing - less)
+    const amount = r2(hold.amount - less)
+    const left = isDebited(hold) ? numbered(hold, numberIn(hold) + 1, amount) : { ...hold, amount }
+    if (!amount || isDebited(hold)) releaseHolds(tx, [hold])
+    if (amount && isDebited(left)) queueCreditNoteCommits(tx, [left])
+    return amount ? [left] : []
+  })
+  if (missing < euros) setOrderGiftHolds(tx, line.order_id, holds)
+  return r2(euros - missing)
 }
 
 /** Another till has taken a credit note into its copy of the order, or off it. It counts while the bill has its line. */
