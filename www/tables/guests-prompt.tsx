@@ -39,7 +39,7 @@ export function GuestsPrompt({ table, go }: { table: ListedTable; go: Go }) {
           </Button>
           <Button
             size="lg"
-            className="h-14 grow-[2] whitespace-normal px-3 leading-tight"
+            className="h-14 grow-3! whitespace-normal px-3 leading-tight"
             disabled={busy}
             onClick={() => open(guests)}
           >
