@@ -7,6 +7,7 @@ import { unknownVoid } from '@zoltpos/fiscal-printers/reference'
 import { splitByItems, splitRatioOf } from '@zoltpos/pos-core/bill-split'
 import { stillDue } from '@zoltpos/pos-services/orders/money/due'
 import { writePhoneOrder } from '@zoltpos/pos-services/orders/outside/phone-order'
+import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { linesSold } from '@zoltpos/receipt/sale-pricing'
 import { finishWhatWasCutShort, finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
 import { expect, test } from 'vitest'
@@ -282,6 +283,52 @@ test.each([
   await finishWhatWasSigned(till)
   expect(rows('SELECT id FROM receipts')).toHaveLength(shop.receipts)
   expect(rows("SELECT id FROM errands WHERE kind = 'sale' AND record IS NULL")).toEqual([])
+})
+
+test.each<[string, (bar: Awaited<ReturnType<typeof openBar>>) => Promise<unknown>]>([
+  ['cancelled', ({ orders }) => orders['db:orders:delete']('o1', 'ada')],
+  ['called off from outside', ({ orders }) => orders['db:orders:update']('o1', { status: 'cancelled' })],
+  [
+    'parked',
+    async ({ orders }) => {
+      const items = [{ product_id: 'pizza', product_name: 'Pizza', qty: 1, unit_price: 10 }]
+      const hold = await orders['hold:create']({ items, total: 10, orderId: 'o1' })
+      return orders['db:orders:delete']('o1', 'ada', hold.ok ? hold.code : null)
+    },
+  ],
+  ['put on another table’s bill', ({ till }) => transferTable(till, 't4', 't5', 'ada')],
+])('a bill whose document may be out isn’t %s: its guest would pay once more', async (_, act) => {
+  const bar = await openBar()
+  const { order, pay, loseAnswer, papers, rows } = bar
+  order('o1', {}, { table_id: 't4' })
+  order('o2', {}, { table_id: 't5' })
+  const heal = loseAnswer()
+  expect(await pay('o1', 10)).toMatchObject({ code: 'OUTCOME_UNKNOWN' })
+  expect(await act(bar)).toMatchObject({ ok: false, fiscal_error: true, code: 'REPLY_TIMEOUT' })
+  heal()
+  expect(await act(bar)).toMatchObject({ ok: false, fiscal_error: true, code: 'DOCUMENT_ISSUED' })
+  written(await pay('o1', 10))
+  expect(papers).toHaveLength(1)
+  expect(rows('SELECT status FROM orders ORDER BY id')).toEqual([{ status: 'closed' }, { status: 'open' }])
+})
+
+test('a bill is cancelled when nothing came out of the printer', async () => {
+  const { order, orders, pay, k3f } = await openBar()
+  k3f.fault({ code: '3011', deaf: true, times: 1 })
+  const heal = k3f.fault({ code: '1011', reply: 'none', after: '3011' })
+  expect(await pay(order('o1'), 10)).toMatchObject({ code: 'OUTCOME_UNKNOWN' })
+  heal()
+  expect(await orders['db:orders:delete']('o1', 'ada')).toEqual({ ok: true })
+})
+
+test('where the printer can’t tell, a bill is cancelled by whoever was told to look at it', async () => {
+  const { till, order, orders, pay, loseAnswer } = await openBar('epson_fp')
+  const cancel = () => orders['db:orders:delete']('o1', 'ada')
+  loseAnswer()
+  expect(await pay(order('o1'), 10)).toMatchObject({ code: 'OUTCOME_UNKNOWN' })
+  await finishWhatWasCutShort(till)
+  expect(await cancel()).toMatchObject({ ok: false, code: 'OUTCOME_UNKNOWN' })
+  expect(await cancel()).toEqual({ ok: true })
 })
 
 test('a void that nobody saw through is never printed twice', async () => {

@@ -13,6 +13,7 @@ export interface Refusal {
 /** Codes with a text of their own. */
 const FISCAL_ERROR_CODES = [
   'DOCUMENT_LEFT_OPEN',
+  'DOCUMENT_ISSUED',
   'OUTCOME_UNKNOWN',
   'VOID_OUTCOME_UNKNOWN',
   'PAPER_OUT',

@@ -13,6 +13,7 @@ import { modeRefusal } from './bill/mode'
 import { type Order, orderById } from './bill/order'
 import { inTurnOfOrders } from './bill/turn'
 import { giveBackHeld, moneyTaken, reportGivenBack } from './money/money-taken'
+import { paperRefusal } from './money/paper-refusal'
 import { bcastTable } from './peers/announce'
 import { claimOrder } from './peers/claim'
 import { cancelledHere } from './peers/ended-here'
@@ -51,6 +52,8 @@ async function signAndCancel(till: Till, orderId: string, how: How): Promise<Can
     (hold || !order?.training ? modeRefusal(till.db, order) : null)
   if (refusal) return refusal
   const seen = linesOf(till.db, orderId)
+  const printed = seen.length > 0 ? await paperRefusal(till, orderId) : null
+  if (printed) return printed
   // Guests may have paid at another till, or be doing so.
   const claim = await claimOrder(till, orderId, { cancels: true })
   if (!claim.ok) return { ok: false, reason: 'order_ended' } as const

@@ -22,6 +22,7 @@ import { releaseCreditNotes, takeCreditNotes } from './money/credit-notes'
 import { leftOfOrder } from './money/due'
 import { closeWhenFetched, isToBeMade, returnSparePoints } from './money/ending'
 import { type GivenBack, giveBackHeld, moneyTaken, reportGivenBack, settleHeld } from './money/money-taken'
+import { paperRefusal } from './money/paper-refusal'
 import { bcastTable } from './peers/announce'
 import { claimOrder } from './peers/claim'
 import { isClosedByPeer } from './peers/ended-elsewhere'
@@ -36,6 +37,8 @@ export const updateOrder = (till: Till, orderId: string, patch: OrderPatch): Pro
     // Like a ticket that is cancelled.
     if (patch.give_up_rest && !mayDo(till, 'ticket_cancel', patch.given_up_by))
       return { ok: false, reason: 'supervisor_needed' }
+    const printed = patch.status === 'cancelled' ? await paperRefusal(till, orderId) : null
+    if (printed) return { ...printed, reason: 'fiscal_error' }
     if (!endsTable(till, orderId, patch)) return update(till, orderId, patch)
     if (!patch.give_up_rest) return endTable(till, orderId, patch)
     // Another till may be cashing what is given up here.

@@ -15,6 +15,7 @@ import { recalcOrderTotal } from '../orders/bill/order-total'
 import { parseApplied } from '../orders/bill/stock'
 import { inTurnOfOrders } from '../orders/bill/turn'
 import { addQty, hasValidReceipt } from '../orders/money/paid-by-receipts'
+import { paperRefusal } from '../orders/money/paper-refusal'
 import { bcastTable } from '../orders/peers/announce'
 import { claimOrder } from '../orders/peers/claim'
 import { endMergedOrder } from '../orders/peers/merged'
@@ -131,9 +132,13 @@ async function signAndMove(
 ): Promise<Moved> {
   const first = planMove(till.db, sources, target)
   if (!first.ok) return first
+  const joining = first.orders.map(({ id }) => id).filter((id) => id !== first.into.id)
+  for (const id of joining) {
+    const refusal = await paperRefusal(till, id)
+    if (refusal) return refusal
+  }
   // The cooks know them by the tables that they have now.
   for (const { id } of [...first.orders, first.into]) tellCooks(till, id)
-  const joining = first.orders.map(({ id }) => id).filter((id) => id !== first.into.id)
   await learnFinished(till, joining)
   // Somebody may have sat down meanwhile.
   const planned = planMove(till.db, sources, target)
