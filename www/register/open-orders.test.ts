@@ -11,7 +11,8 @@ import { useCartStore } from './cart/cart'
 import { persistAllNewItems } from './cart/saving'
 import { closeTicket } from './closing/close-ticket'
 import { takeUp } from './leaving'
-import { openPayment } from './order'
+import { openPayment, reloadCart } from './order'
+import { usePosScreenStore } from './screen'
 import { openDialogs, openRegister } from './testing'
 
 let shop: Awaited<ReturnType<typeof openRegister>>
@@ -75,6 +76,20 @@ test.each(['in-progress', 'ready'] as const)(
     leave()
   },
 )
+
+test('an order that has ended hands its customer and its note to nobody', async () => {
+  shell.answers['db:customers:get'] = (id: string) => ({ id, name: 'Cem' })
+  const id = await order({ type: 'counter', notes: 'No nuts' })
+  shop.run("UPDATE orders SET customer_id = 'cem', status = 'closed' WHERE id = ?", id)
+  cart().setOrder(id)
+  const leave = shop.enter()
+  await vi.waitFor(() => expect([null, id]).not.toContain(cart().orderId))
+  await addProduct(shop.product('beer'))
+  await persistAllNewItems()
+  await reloadCart('test')
+  expect(usePosScreenStore.getState().orderMeta).toMatchObject({ customer: null, notes: '' })
+  leave()
+})
 
 test('a paid order that somebody still has to fetch says so when its bill is closed', async () => {
   const id = await order({ type: 'takeaway', customer_name: 'Emma' })

@@ -51,12 +51,14 @@ export async function openOrder(leave: () => void, { again = true, isChosen = fa
     if (!again || (!order && cart().items.length)) return
     const { tableId } = cart()
     cart().clearOrder()
+    forgetOrderMeta()
     // Whoever wanted a table mustn't find another guest's order at the counter.
     return tableId ? leave() : openOrder(leave, { again: false })
   }
   // On the screen from before somebody began to practise, or ended it: the next customer gets another one.
   if (order.other_mode && isCounterSale(order) && !isChosen) {
     cart().leaveOrder()
+    forgetOrderMeta()
     return openOrder(leave)
   }
   const { setPriceList, priceList } = cart()
