@@ -765,6 +765,27 @@ test.each([403, 500])(
   },
 )
 
+test('of two pizzas that a display has served one is taken off: the next one is still made', async () => {
+  const served: object[] = []
+  const cloud = testCloud(({ path }) => accepted({ tickets: path.includes('/history') ? served : [] }))
+  const shop = openShop({ cloud })
+  const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
+  const order = async (qty: number) => {
+    const pizza = await line(shop, id, { product_id: 'pizza', qty })
+    await shop.orders['db:orders:fire-all'](id)
+    await shop.till.clock.advance(900)
+    return pizza
+  }
+  const pizzas = await order(2)
+  served.push({ id: 'k', local_ref: `${id}:kitchen`, status: 'served', items: [{ name: 'Pizza', qty: 2 }] })
+  for (const change of [{ status: 'ready' }, { qty: 1 }] as const) {
+    await shop.orders['db:order-items:update'](pizzas, change)
+    await shop.till.clock.advance(900)
+  }
+  await order(1)
+  expect(cloud.asked.at(-1)?.body).toMatchObject({ items: [{ qty: 2 }, { qty: 1 }] })
+})
+
 test('a dish that was marked ready by mistake is on the kitchen list again, once', async () => {
   const tickets: { id: string; local_ref: string; status: string }[] = []
   const cloud = testCloud(() => accepted({ tickets }))

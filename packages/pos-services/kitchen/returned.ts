@@ -84,12 +84,10 @@ export const returnedOf = (db: Db, orderId: string): Returned[] =>
     .map(({ returned }) => storedRecord(returned) as unknown as Returned)
 
 /** What the list gets besides an order's open lines. One that is made after all is sent as itself. */
-export const stillListed = (db: Db, orderId: string, lines: readonly KitchenLine[]): ReturnedDish[] =>
-  returnedOf(db, orderId).flatMap(({ of, listed }) => {
-    const line = lines.find(({ id }) => id === of)
-    if (!listed || !line) return listed ?? []
-    return isCooking(line) ? [] : { ...listed, qty: Math.min(listed.qty, line.qty) }
-  })
+export function stillListed(db: Db, orderId: string, lines: readonly KitchenLine[]): ReturnedDish[] {
+  const cooking = new Set(lines.filter(isCooking).map(({ id }) => id))
+  return returnedOf(db, orderId).flatMap(({ of = '', listed }) => (listed && !cooking.has(of) ? listed : []))
+}
 
 /** For the shop's other tills: what they send to the list says the same. Their cooks on paper have heard it from here. */
 export const returnedToTell = (db: Db, orderId: string): Pick<Returned, 'id' | 'of' | 'listed'>[] =>
