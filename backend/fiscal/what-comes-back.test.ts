@@ -215,8 +215,9 @@ test.each([
     const refund = { number, method: 'cash', rtZ: 12, items: [{ order_item_id: 'o1-1', qty: 1 }] }
     expect(await counter.receipts['db:receipts:refund'](refund)).toMatchObject({ code: 'DOCUMENT_LEFT_OPEN' })
     await finishLateAnswers(counter.till)
-    for (let pass = 0; pass < 3; pass++) await flushOutbound(counter.till, true)
-    expect(office.shop.giftCards.at(-1)).toMatchObject({ code, balance: 20 })
-    expect(office.shop.giftCards.at(-1)?.held).toEqual({})
+    await expect
+      .poll(() => office.shop.giftCards.at(-1))
+      .toEqual(expect.objectContaining({ code, balance: 20, held: {} }))
+    expect(await counter.receipts['db:receipts:refund'](refund)).toMatchObject({ total: -20 })
   },
 )

@@ -218,6 +218,10 @@ function dropLeft(till: Till, records: readonly SignedRecord[]) {
     const record = recordOf(errand)
     if (record) report(till, record.trace(errand.asked, null, errand.at), 'interrupted while signing')
   }
+  if (!left.length) return
+  // Whoever asks again needs the gift card that was let go.
+  till.cloud.flush('giftHolds')
+  till.cloud.flush('giftRefunds')
 }
 
 /** Records that could not be written: their next chance is another start. */
