@@ -232,6 +232,17 @@ test('what went back to a guest is owed again while the others sit there', async
   expect([due(), await orders['db:orders:delete']('o1')]).toEqual([20, { ok: true }])
 })
 
+test('a voided refund of a dish that guests share puts as much on the bill as it took off', async () => {
+  const { order, pay, part, refund, receipts, row } = open()
+  order('o1', [{ qty: 3, unit_price: 7.1 }], { type: 'takeaway', pickup_time: '20:00' })
+  written(await pay('o1', 7.1, { ...part('o1-1', 1, 7.1), split_mode: 'equal', split_people: 3 }))
+  written(await pay('o1', 14.2))
+  const { id } = written(await refund([['o1-1', 3]], 2))
+  expect(row('SELECT qty FROM order_items')).toEqual({ qty: 1 })
+  expect(await receipts['db:receipts:void'](id)).toEqual({ ok: true })
+  expect(row('SELECT qty FROM order_items')).toEqual({ qty: 3 })
+})
+
 test('a refund that others have paid for since stays as it is', async () => {
   const { order, pay, part, refund, receipts, row } = open()
   order('o1', [{}, {}])

@@ -145,13 +145,13 @@ function refundToFetch(till: Till, tx: Tx, asked: AskedRefund, signed: FiscalAns
   const notes = lines.filter(({ src }) => isCreditNote(src))
   const dishes = lines.filter(({ src }) => !isCreditNote(src))
   // Of a dish that guests shared, the part of this one.
-  const off = chosenQty(
-    dishes.map(({ src, qty }) => ({ order_item_id: src.id, qty: (qty * unitsOf(source, src)) / src.qty })),
-  )
+  const unitsOff = ({ src, qty }: PreparedRefund['lines'][number]) =>
+    isCreditNote(src) ? 0 : (qty * unitsOf(source, src)) / src.qty
+  const off = chosenQty(dishes.map((line) => ({ order_item_id: line.src.id, qty: unitsOff(line) })))
   const credited = chosenQty(
     notes.map(({ src, qty, unitEff }) => ({ order_item_id: src.id, qty: r2(-qty * unitEff) })),
   )
-  const split_lines = stillSold(refund).map((line) => ({ ...line, taken_off: off[line.order_item_id!] }))
+  const split_lines = stillSold(refund).map((line, at) => ({ ...line, taken_off: unitsOff(lines[at]!) }))
   const settled = takenBack(tx, refund, dishes)
   const written = writeBack(till, tx, asked, signed, { split_lines, settled })
   recomputePaidAmount(tx, orderId)
