@@ -20,7 +20,7 @@ import { isActive, type LineStatus } from '../orders/bill/order'
 import { noteDisplays } from './displays'
 import { isCooking, linesOfOrder, listedDish, stationFinder } from './lines'
 import { finishedThere, isTicketOf, openOn, servedTickets } from './listed'
-import { forgetFinished, keepFinished, type ReturnedDish, returnedOf, stillListed } from './returned'
+import { finishedOf, forgetFinished, keepFinished, type ReturnedDish, stillListed } from './returned'
 import { orderNote } from './ticket'
 import { noteDelivered, noteSettled, type Undelivered, undelivered } from './undelivered'
 
@@ -141,17 +141,15 @@ async function settleMade(
   const open = openOn(answer)
   if (!open) return isDone(answer)
   till.db.write((tx) => {
-    const kept = returnedOf(tx, orderId)
-    const told = kept.filter(({ listed }) => !listed).map(({ of }) => of)
-    const sent = kept.filter(({ listed }) => listed).map(({ of }) => of)
-    const tickets = [...open, ...(served ?? [])].filter(({ id }) => !told.includes(id))
+    const known = finishedOf(tx, orderId)
+    const tickets = [...open, ...(served ?? [])].filter(({ id }) => !known.has(id))
     const lines = linesOfOrder(tx, orderId)
     const stationOf = stationFinder(tx, lines)
-    const listed = lines.filter((line) => isCooking(line) || isMade(line) || sent.includes(line.id))
+    const listed = lines.filter((line) => isCooking(line) || isMade(line) || known.has(line.id))
     // Where the list doesn't tell what was served, all that isn't open any more was.
     const finished = finishedThere(tx, listed, orderId, tickets, !served)
     for (const line of lines)
-      if (isMade(line) && finished.has(line.id) && !sent.includes(line.id))
+      if (isMade(line) && finished.has(line.id) && !known.has(line.id))
         keepFinished(tx, orderId, line.id, { ...listedDish(line), station: stationOf(line) })
     noteSettled(tx, orderId, done)
   })
@@ -169,8 +167,8 @@ type Listed = ReturnType<typeof kdsTicketsFor> | null
  */
 async function takeBack(till: Till, orderId: string, tickets: Listed) {
   if (!tickets) return false
-  const told = returnedOf(till.db, orderId).map(({ of }) => of)
-  const last = tickets.findLast(({ id, status }) => status === 'ready' && told.includes(id))
+  const known = finishedOf(till.db, orderId)
+  const last = tickets.findLast(({ id, status }) => status === 'ready' && known.has(id))
   const isOneOpen = tickets.some(({ status }) => status !== 'ready')
   return setTickets(till, orderId, last ? [last] : [], isOneOpen ? 'cancelled' : 'preparing')
 }

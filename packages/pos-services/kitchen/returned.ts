@@ -83,6 +83,10 @@ export const returnedOf = (db: Db, orderId: string): Returned[] =>
     .all(orderId)
     .map(({ returned }) => storedRecord(returned) as unknown as Returned)
 
+/** The lines and tickets that are kept as finished. */
+export const finishedOf = (db: Db, orderId: string) =>
+  new Set(returnedOf(db, orderId).flatMap(({ of }) => of ?? []))
+
 /** What the list gets besides an order's open lines. One that is made after all is sent as itself. */
 export function stillListed(db: Db, orderId: string, lines: readonly KitchenLine[]): ReturnedDish[] {
   const cooking = new Set(lines.filter(isCooking).map(({ id }) => id))
