@@ -9,7 +9,7 @@ import { stillDue } from '@zoltpos/pos-services/orders/money/due'
 import { writePhoneOrder } from '@zoltpos/pos-services/orders/outside/phone-order'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { linesSold } from '@zoltpos/receipt/sale-pricing'
-import { finishWhatWasCutShort, finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
+import { finishLateAnswers, finishWhatWasCutShort, finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
 import { expect, test } from 'vitest'
 import { closureChannels } from '../closures/channels'
 import { autoZ } from '../closures/close'
@@ -347,6 +347,35 @@ test('a void that nobody saw through is never printed twice', async () => {
   expect(row(unknown)).toBeUndefined()
   expect(row('SELECT voided FROM receipts')).toEqual({ voided: 1 })
   expect(row("SELECT 1 AS found FROM activity_log WHERE action = 'receipt.rt_void_recovered'")).toBeDefined()
+})
+
+test.each([
+  { guests: 1, left: { status: 'in-progress', paid_amount: 0, split_people: null }, stock: 50 },
+  { guests: 2, left: { status: 'in-progress', paid_amount: 10, split_people: 2 }, stock: 48 },
+])('a void that comes through for nobody opens its bill again: $guests', async ({ guests, left, stock }) => {
+  const { till, order, orders, pay, loseAnswer, row, rows } = await openBar()
+  order('o1', { qty: 2 }, { table_id: 't4' })
+  const split_lines = [{ order_item_id: 'o1-1', qty: 2, unit_price: 5, vat_rate: 10 }]
+  for (let slice = 1; slice <= guests; slice++) {
+    const share = { split_mode: 'equal', split_people: 2, split_paid_slices: slice, split_lines }
+    written(await pay('o1', 20 / guests, guests > 1 ? share : {}))
+  }
+  const papers = rows('SELECT id FROM receipts').map(({ id }) => ({ receipt_id: String(id), z: 12 }))
+  const heal = loseAnswer()
+  expect(await orders['db:orders:reopen']('o1', 'ada', papers)).toMatchObject({
+    code: 'VOID_OUTCOME_UNKNOWN',
+  })
+  heal()
+  await finishLateAnswers(till)
+  expect(row('SELECT status, paid_amount, split_people FROM orders')).toEqual(left)
+  expect(row('SELECT qty FROM inventory')).toEqual({ qty: stock })
+  expect(till.events.sent).toContainEqual({
+    name: 'fdm:messages',
+    args: [[expect.objectContaining({ code: 'ZOLT_RT_REOPENED', params: { number: 1 } })]],
+  })
+  written(await pay('o1', 20 / guests))
+  expect(row('SELECT status FROM orders')).toEqual({ status: 'closed' })
+  expect(row('SELECT qty FROM inventory')).toEqual({ qty: 48 })
 })
 
 test('a split bill is void once each paper is known, with the payments that were printed', async () => {

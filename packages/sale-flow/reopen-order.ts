@@ -2,24 +2,24 @@ import { propagateVoid } from '@zoltpos/cloud-sync/receipts/receipt-voids'
 import { fdmReceiptIsSigned } from '@zoltpos/fiscal-engine/devices'
 import { type SignedRecord, signThenWrite } from '@zoltpos/fiscal-engine/signed-record'
 import { logActivity } from '@zoltpos/local-db/activity'
-import type { Db } from '@zoltpos/local-db/store'
+import type { Db, Tx } from '@zoltpos/local-db/store'
 import { r2 } from '@zoltpos/pos-core/money'
 import { comparePayments, ownName, PAYMENT_MEDIA } from '@zoltpos/pos-core/payments'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { PaperReference, Reopened, VoidedPayment } from '@zoltpos/pos-services/orders/bill/answers'
 import { modeRefusal } from '@zoltpos/pos-services/orders/bill/mode'
 import { activeOrderOf, orderById } from '@zoltpos/pos-services/orders/bill/order'
-import { restoreAppliedInventory } from '@zoltpos/pos-services/orders/bill/stock'
+import { applyOrderInventory, restoreAppliedInventory } from '@zoltpos/pos-services/orders/bill/stock'
 import { inTurnOfOrders } from '@zoltpos/pos-services/orders/bill/turn'
 import { putTakenBack } from '@zoltpos/pos-services/orders/money/back-when-voided'
-import { recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
+import { hasValidReceipt, recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import { paymentsOn } from '@zoltpos/pos-services/orders/money/waiting-payments'
 import { bcastTable } from '@zoltpos/pos-services/orders/peers/announce'
 import { isClosedByPeer } from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
 import { sumPaidElsewhere } from '@zoltpos/pos-services/orders/peers/receipts'
 import { orderElsewhere } from '@zoltpos/pos-services/tables/elsewhere'
 import { paymentsKept } from '@zoltpos/receipt/payments-kept'
-import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
+import { type ReceiptRow, receiptById } from '@zoltpos/receipt/receipt-row'
 import { keepSoldLines, linesSold } from '@zoltpos/receipt/sale-pricing'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { RtReference, RtVoided } from '@zoltpos/till/fiscal'
@@ -100,10 +100,14 @@ async function reopen(
   }
 
   const paid = notWaiting(till, orderId)
-  putBackIntoService(till, orderId)
+  till.db.write((tx) => putBackIntoService(till, tx, orderId))
+  tellReopened(till, orderId, staffId)
+  return { ok: true, ...(paid.length > 0 && { paid }) }
+}
+
+function tellReopened(till: Till, orderId: string, staffId: string | null) {
   logActivity(till, { staff_id: staffId, action: 'order.reopen', entity: 'order', entity_id: orderId })
   bcastTable(till, orderById(till.db, orderId)?.table_id)
-  return { ok: true, ...(paid.length > 0 && { paid }) }
 }
 
 /** What the guests gave for the bill that is taken up again, and neither a receipt nor the order has any more. */
@@ -181,8 +185,11 @@ interface AskedVoid {
   staffId: string | null
 }
 
-/** A receipt whose own document was voided on the fiscal printer. */
-export const VOID: SignedRecord<AskedVoid, RtVoided, null> = {
+/**
+ * A receipt whose own document was voided on the fiscal printer. When whoever asked is gone, its bill is taken up again by
+ * itself: closed, nobody would see that it isn't paid.
+ */
+export const VOID: SignedRecord<AskedVoid, RtVoided, { isReopened: boolean }> = {
   kind: 'void',
   keyOf: ({ receiptId }) => receiptId,
   write(till, tx, asked, printed) {
@@ -196,12 +203,21 @@ export const VOID: SignedRecord<AskedVoid, RtVoided, null> = {
     recomputePaidAmount(tx, orderId)
     applyVoidEffects(tx, orderId)
     putTakenBack(tx, orderId, receiptId)
-    return null
+    const isReopened = !running(till).has(orderId) && !refusalOf(tx, orderId)
+    if (isReopened) putBackIntoService(till, tx, orderId)
+    return { isReopened }
   },
   trace: (asked) => voidTrace(asked, 'receipt.write_failed'),
-  announce(till, _written, { receiptId }) {
+  announce(till, { isReopened }, { receiptId, orderId, staffId }) {
     propagateVoid(till, receiptId, REASON)
     till.cloud.flush('loyalty')
+    if (!isReopened) return
+    tellReopened(till, orderId, staffId)
+    const number = receiptById(till.db, receiptId)?.receipt_number
+    const message = `scontrino n. ${number}: annullato dalla stampante, il conto è di nuovo aperto`
+    till.events.emit('fdm:messages', [
+      { code: 'ZOLT_RT_REOPENED', level: 'warning', message, params: { number } },
+    ])
   },
 }
 
@@ -213,20 +229,23 @@ const voidTrace = ({ receiptId, orderId, staffId }: AskedVoid, action: string) =
   details: { order_id: orderId },
 })
 
-const putBackIntoService = (till: Till, orderId: string) =>
-  till.db.write((tx) => {
-    restoreAppliedInventory(tx, orderId)
-    // Others may sit at its table by now: of two bills there, nobody would see the older one.
-    const table = orderById(tx, orderId)?.table_id
-    if (table && (activeOrderOf(tx, table) || orderElsewhere(till, table)))
-      tx.prepare("UPDATE orders SET table_id = NULL, type = 'counter' WHERE id = ?").run(orderId)
-    // What another till took for it is still paid there.
-    sumPaidElsewhere(tx, orderId)
-    tx.prepare(
-      `UPDATE orders SET status = 'in-progress', closed_at = NULL,
-         split_people = (SELECT MAX(split_people) FROM peer_receipts WHERE order_id = orders.id AND voided = 0),
-         inventory_applied = 0, inventory_applied_lines = NULL, updated_at = ?, version = version + 1
-       WHERE id = ?`,
-    ).run(isoStamp(till.clock.now()), orderId)
-    recomputePaidAmount(tx, orderId)
-  })
+function putBackIntoService(till: Till, tx: Tx, orderId: string) {
+  restoreAppliedInventory(tx, orderId)
+  // Others may sit at its table by now: of two bills there, nobody would see the older one.
+  const table = orderById(tx, orderId)?.table_id
+  if (table && (activeOrderOf(tx, table) || orderElsewhere(till, table)))
+    tx.prepare("UPDATE orders SET table_id = NULL, type = 'counter' WHERE id = ?").run(orderId)
+  // What another till took for it is still paid there.
+  sumPaidElsewhere(tx, orderId)
+  tx.prepare(
+    `UPDATE orders SET status = 'in-progress', closed_at = NULL,
+       split_people = (SELECT MAX(split_people) FROM (
+         SELECT split_people FROM peer_receipts WHERE order_id = orders.id AND voided = 0
+         UNION ALL SELECT split_people FROM receipts WHERE order_id = orders.id AND voided = 0)),
+       inventory_applied = 0, inventory_applied_lines = NULL, updated_at = ?, version = version + 1
+     WHERE id = ?`,
+  ).run(isoStamp(till.clock.now()), orderId)
+  recomputePaidAmount(tx, orderId)
+  // The others have their receipts, and their goods.
+  if (hasValidReceipt(tx, orderId)) applyOrderInventory(tx, orderId)
+}

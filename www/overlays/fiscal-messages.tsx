@@ -33,7 +33,7 @@ export function FdmMessagesHost() {
 
 function FdmMessagesDialog({ messages, onAck }: { messages: FiscalMessage[]; onAck: () => void }) {
   const { t } = useTranslation()
-  const isPrinter = messages.every(({ code }) => code === 'ZOLT_RT_TOTAL')
+  const isPrinter = messages.every(({ code }) => code.startsWith('ZOLT_RT_'))
   return (
     <Dialog
       on="fiscalMessages"

@@ -46,6 +46,7 @@ export interface PastTickets {
 const REFUSALS = {
   cart_not_empty: 'pos.special.old_ticket_cart_busy',
   reopen_in_progress: 'pos.special.old_ticket_reopen_in_progress',
+  'order is not closed': 'pos.special.old_ticket_is_open',
   has_refunds: 'pos.special.old_ticket_has_refunds',
   gift_card_used: 'pos.special.old_ticket_gift_card_used',
   gift_card_unknown: 'cloud_check.offline',
