@@ -337,6 +337,14 @@ describe('opening the register', () => {
     leave()
   })
 
+  test('whoever has done editing sells again, also with articles chosen to be deleted', () => {
+    const leave = shop.enter()
+    screen.setState({ editMode: true, selectMode: true, selectedProductIds: new Set(['beer']) })
+    screen.setState({ editMode: false })
+    expect(screen.getState()).toMatchObject({ selectMode: false, selectedProductIds: new Set() })
+    leave()
+  })
+
   test('a table whose order has ended leads back to the tables, not to the order of the counter', async () => {
     const order = shop.openTable('t4')
     shop.run("UPDATE orders SET status = 'closed' WHERE id = ?", order)

@@ -5,6 +5,7 @@ import { askedSince } from './cart/bill'
 import { useCartStore } from './cart/cart'
 import { catalogueIndex, firstCategory, storedSortMode } from './catalogue/catalogue'
 import { followCloud, refreshCatalogue, reloadExtras } from './catalogue/catalogue-loading'
+import { exitSelectMode } from './catalogue/catalogue-selection'
 import { followReaders } from './codes/scanner'
 import { feedCustomerDisplay } from './customer-display'
 import { closeDialog, dialogData } from './dialogs/open'
@@ -92,7 +93,7 @@ function watchRemovedLines() {
 
 /** Whoever may no longer change the catalogue goes on selling from it. */
 function endEditing() {
-  screen.setState({ editMode: false, selectMode: false, selectedProductIds: new Set() })
+  screen.setState({ editMode: false })
   for (const name of ['category', 'product', 'trash'] as const) closeDialog(name)
 }
 
@@ -105,6 +106,7 @@ function followView(now: ReturnType<typeof screen.getState>, before: typeof now)
       dragOrder: null,
     })
   if (now.editMode !== before.editMode) screen.setState({ catOrder: null })
+  if (before.editMode && !now.editMode) exitSelectMode()
   if (now.cdCash && !dialogData('payment', now) && !dialogData('receipt', now))
     screen.setState({ cdCash: null })
   // What was typed belongs to nothing that is open now, but for the keypad.
