@@ -49,7 +49,7 @@ const tileOf = (combo: Combo) => (
     key={combo.id}
     type="button"
     onClick={() => addCombo(combo)}
-    className="flex min-h-14 items-center gap-3 rounded-xl border border-primary/25 bg-primary-soft px-3 py-2 text-left transition-transform active:scale-[.97]"
+    className="flex min-h-14 items-center gap-2 rounded-xl border border-primary/25 bg-primary-soft px-3 py-2 text-left transition-transform active:scale-[.97]"
   >
     <span className="min-w-0 flex-1">
       <span className="line-clamp-2 wrap-break-word text-sm font-semibold">{articleName(combo)}</span>
