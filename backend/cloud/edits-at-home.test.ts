@@ -2,6 +2,7 @@ import { retryCatalogOutbox } from '@zoltpos/cloud-sync/catalogue/catalog-outbox
 import { pushLocalCustomers } from '@zoltpos/cloud-sync/people/customers'
 import { syncMasterOnce } from '@zoltpos/cloud-sync/pull/master'
 import { syncOnce } from '@zoltpos/cloud-sync/pull/pull'
+import { fieldsOf } from '@zoltpos/pos-core/fields'
 import type { TestTill } from '@zoltpos/till/testing'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { BackOffice } from '../../tools/back-office/back-office'
@@ -172,6 +173,29 @@ test.each<[List, string, () => unknown, () => unknown, object, object]>([
     expect(there(list, id)).toMatchObject(all)
   },
 )
+
+test('an edit that was on its way stays, though the back office was asked for others before it came', async () => {
+  const { request } = till.cloud
+  let send = () => {}
+  const held = new Promise<void>((done) => {
+    send = done
+  })
+  till.cloud.request = async (asked) => {
+    if (fieldsOf(asked.body).id === 'spritz') await held
+    return request(asked)
+  }
+  changeThere('products', 'spritz', { notes: 'cold' })
+  const named = (name: string) => vi.waitUntil(() => there('products', 'espresso').name === name)
+  call['db:products:update']('spritz', { price: 7 })
+  for (const name of ['Caffè', 'Caffè!']) {
+    call['db:products:update']('espresso', { name })
+    await named(name)
+  }
+  call['db:products:update']('spritz', { name: 'Spritz!' })
+  send()
+  await sendAll()
+  expect(there('products', 'spritz')).toMatchObject({ name: 'Spritz!', price: 7 })
+})
 
 test('what was made here is the owner’s to change as soon as it is there, though the answer was lost', async () => {
   const mend = office.fault({ method: 'POST', line: 'drop' })

@@ -12,7 +12,7 @@ import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import { hasBackOffice } from '../line/connected'
 import { deliver, deliverEach } from '../line/delivery'
-import { besideEdits, noteEdit, noteTaken, rowThere } from '../line/own-edits'
+import { besideEdits, noteEdit, noteGoneUp, noteTaken, rowThere } from '../line/own-edits'
 import { countOf, type Queue } from '../line/queue'
 import { isOutOfReach, isPermanentRejection } from '../line/refusals'
 
@@ -124,6 +124,7 @@ async function sendInTurn(
     const change = unqueued ?? waitingChange(till.db, kind, id)
     if (!change) return null
     const answer = there && !there.ok ? there : await send(till, change, there?.item)
+    noteGoneUp(till, tableOf(kind), id)
     settle(till, change, answer)
     return answer
   })

@@ -95,27 +95,29 @@ const SERVES_MS = 1_000
 interface Question {
   since: string
   answer: Promise<CloudAnswer>
-  /** The rows that have gone up with it: what it says of them is old. */
-  served: Set<string>
+  /** The rows that have gone up since: what it says of them is old. */
+  goneUp: Set<string>
 }
 const lastQuestion = perTill(() => ({ question: null as Question | null }))
 
+/** Whatever the answer was: it may be there. */
+export const noteGoneUp = (till: AskingTill, table: Table, id: string) =>
+  void lastQuestion(till).question?.goneUp.add(nameOf(table, id))
+
 function changesSince(till: AskingTill, since: string, row: string): Promise<CloudAnswer> {
   const { question } = lastQuestion(till)
-  const serves = question && question.since <= since && !question.served.has(row)
-  const { served, answer } = serves ? question : ask(till, since)
-  served.add(row)
-  return answer
+  const serves = question && question.since <= since && !question.goneUp.has(row)
+  return serves ? question.answer : ask(till, since)
 }
 
-function ask(till: AskingTill, since: string): Question {
+function ask(till: AskingTill, since: string): Promise<CloudAnswer> {
   const answer = deliver(till, { method: 'GET', ...pullRequest(sinceWithOverlap(since)) })
-  const question = { since, answer, served: new Set<string>() }
+  const question = { since, answer, goneUp: new Set<string>() }
   const last = lastQuestion(till)
   const forget = () => {
     if (last.question === question) last.question = null
   }
   answer.then(({ ok }) => (ok ? till.clock.after(SERVES_MS, forget) : forget()), forget)
   last.question = question
-  return question
+  return answer
 }
