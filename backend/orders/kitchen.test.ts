@@ -765,26 +765,36 @@ test.each([403, 500])(
   },
 )
 
-test('of two pizzas that a display has served one is taken off: the next one is still made', async () => {
-  const served: object[] = []
-  const cloud = testCloud(({ path }) => accepted({ tickets: path.includes('/history') ? served : [] }))
-  const shop = openShop({ cloud })
-  const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
-  const order = async (qty: number) => {
-    const pizza = await line(shop, id, { product_id: 'pizza', qty })
-    await shop.orders['db:orders:fire-all'](id)
-    await shop.till.clock.advance(900)
-    return pizza
-  }
-  const pizzas = await order(2)
-  served.push({ id: 'k', local_ref: `${id}:kitchen`, status: 'served', items: [{ name: 'Pizza', qty: 2 }] })
-  for (const change of [{ status: 'ready' }, { qty: 1 }] as const) {
-    await shop.orders['db:order-items:update'](pizzas, change)
-    await shop.till.clock.advance(900)
-  }
-  await order(1)
-  expect(cloud.asked.at(-1)?.body).toMatchObject({ items: [{ qty: 2 }, { qty: 1 }] })
-})
+test.each<[string, object[], number]>([
+  ['the till knows it', [{ status: 'ready' }, { qty: 1 }], 2],
+  [
+    'the till took that back',
+    [{ status: 'ready' }, { status: 'preparing' }, { qty: 1 }, { status: 'ready' }],
+    1,
+  ],
+])(
+  'a display has served two pizzas, %s, and one is taken off: the next one is made, once',
+  async (_, changes, listed) => {
+    const served: object[] = []
+    const cloud = testCloud(({ path }) => accepted({ tickets: path.includes('/history') ? served : [] }))
+    const shop = openShop({ cloud })
+    const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
+    const order = async (qty: number) => {
+      const pizza = await line(shop, id, { product_id: 'pizza', qty })
+      await shop.orders['db:orders:fire-all'](id)
+      await shop.till.clock.advance(900)
+      return pizza
+    }
+    const pizzas = await order(2)
+    served.push({ id: 'k', local_ref: `${id}:kitchen`, status: 'served', items: [{ name: 'Pizza', qty: 2 }] })
+    for (const change of changes) {
+      await shop.orders['db:order-items:update'](pizzas, change)
+      await shop.till.clock.advance(900)
+    }
+    await order(1)
+    expect(cloud.asked.at(-1)?.body).toMatchObject({ items: [{ qty: listed }, { qty: 1 }] })
+  },
+)
 
 test('a dish that was marked ready by mistake is on the kitchen list again, once', async () => {
   const tickets: { id: string; local_ref: string; status: string }[] = []

@@ -9,9 +9,10 @@ import type { OrderLine } from '../orders/bill/order'
 import { addName, firstName } from './comanda'
 import type { Dish } from './difference'
 import { type Read, type SentDish, sentDishes } from './dishes'
+import { isCooking } from './lines'
 import { hasPaper, inWords, notePaper, print } from './print'
 import { deliver } from './push'
-import { keepReturned } from './returned'
+import { forgetFinished, keepReturned } from './returned'
 import { againOf, type Slip, slipsOf } from './slips'
 import { noteUndelivered } from './undelivered'
 import { asFarAsRead } from './unprinted'
@@ -40,8 +41,11 @@ export function keepAsSent(till: Till, tx: Tx, orderId: string, sent: readonly W
 }
 
 /** Before units of a sent line leave the bill. */
-export const takeOffForCooks = (till: Till, tx: Tx, line: OrderLine, units: number) =>
+export function takeOffForCooks(till: Till, tx: Tx, line: OrderLine, units: number) {
+  // Marked ready by mistake: it is on the list as itself again, and leaves it.
+  if (isCooking(line)) forgetFinished(tx, line.order_id, line.id)
   keepReturned(till, tx, line, units, keptOf(tx, line.order_id)?.dishes ?? [])
+}
 
 export type Words = Pick<Dish, 'line' | 'qty' | 'note' | 'course'>
 
