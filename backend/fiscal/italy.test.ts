@@ -369,6 +369,7 @@ test.each([
   await finishLateAnswers(till)
   expect(row('SELECT status, paid_amount, split_people FROM orders')).toEqual(left)
   expect(row('SELECT qty FROM inventory')).toEqual({ qty: stock })
+  await till.clock.advance(5000)
   expect(till.events.sent).toContainEqual({
     name: 'fdm:messages',
     args: [[expect.objectContaining({ code: 'ZOLT_RT_REOPENED', params: { number: 1 } })]],

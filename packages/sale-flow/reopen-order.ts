@@ -179,6 +179,9 @@ async function voidSale(
   return done.ok ? done.answer : done
 }
 
+/** When the till has just been started, its window isn't there yet. */
+const NEWS_AFTER_MS = 5000
+
 interface AskedVoid {
   receiptId: string
   orderId: string
@@ -215,9 +218,11 @@ export const VOID: SignedRecord<AskedVoid, RtVoided, { isReopened: boolean }> = 
     tellReopened(till, orderId, staffId)
     const number = receiptById(till.db, receiptId)?.receipt_number
     const message = `scontrino n. ${number}: annullato dalla stampante, il conto è di nuovo aperto`
-    till.events.emit('fdm:messages', [
-      { code: 'ZOLT_RT_REOPENED', level: 'warning', message, params: { number } },
-    ])
+    till.clock.after(NEWS_AFTER_MS, () =>
+      till.events.emit('fdm:messages', [
+        { code: 'ZOLT_RT_REOPENED', level: 'warning', message, params: { number } },
+      ]),
+    )
   },
 }
 
