@@ -275,34 +275,36 @@ test.each([
   },
 )
 
-test.each(['items', 'equal'] as const)(
-  'so does one whose discounted bill guests have split: %s',
-  async (split_mode) => {
-    const { call, id, add, balances } = await open()
-    const [soup] = call['db:orders:get'](id).items
-    await call['db:order-items:update'](soup!.id, { unit_price: 100 })
-    const { id: card } = await add(100, { product_name: 'Gift card', gift_card_code: '29316766139177' })
-    await call['db:orders:update'](id, { discount_type: 'percent', discount_value: 10 })
-    const lines = [soup!.id, card!].map((order_item_id) => ({ order_item_id, qty: 1 }))
-    const parts =
-      split_mode === 'items'
-        ? lines.map((line) => [{ ...line, unit_price: 90 }])
-        : [1, 2].map(() => lines.map((line) => ({ ...line, unit_price: 45 })))
-    const back = []
-    for (const split_lines of parts) {
-      const payments = [{ media: 'cash', amount: 90 } as const]
-      const part = { order_id: id, total: 90, split_mode, split_lines, payments, discount_total: 20 }
-      back.push(written(await call['db:receipts:create'](part)).receipt_number)
-      await balances()
-    }
-    expect((await balances()).at(-1)).toBe(100)
-    for (const [at, number] of back.entries()) {
-      const items = parts[at]!.map(({ order_item_id, qty }) => ({ order_item_id, qty }))
-      expect(written(await call['db:receipts:refund']({ number, method: 'cash', items })).total).toBe(-90)
-    }
-    expect((await balances()).at(-1)).toBe(0)
-  },
-)
+test.each([
+  ['items', 'items'],
+  ['equal', 'equal'],
+  ['equal', null],
+] as const)('so does one whose discounted bill guests have split: %s, then %s', async (...modes) => {
+  const { call, id, add, balances } = await open()
+  const [soup] = call['db:orders:get'](id).items
+  await call['db:order-items:update'](soup!.id, { unit_price: 100 })
+  const { id: card } = await add(100, { product_name: 'Gift card', gift_card_code: '29316766139177' })
+  await call['db:orders:update'](id, { discount_type: 'percent', discount_value: 10 })
+  const lines = [soup!.id, card!].map((order_item_id) => ({ order_item_id, qty: 1 }))
+  const parts =
+    modes[0] === 'items'
+      ? lines.map((line) => [{ ...line, unit_price: 90 }])
+      : [1, 2].map(() => lines.map((line) => ({ ...line, unit_price: 45 })))
+  const back = []
+  for (const [at, split_mode] of modes.entries()) {
+    const payments = [{ media: 'cash', amount: 90 } as const]
+    const part = split_mode && { split_mode, split_lines: parts[at] }
+    const sale = { order_id: id, total: 90, ...part, payments, discount_total: 20 }
+    back.push(written(await call['db:receipts:create'](sale)).receipt_number)
+    await balances()
+  }
+  expect((await balances()).at(-1)).toBe(100)
+  for (const [at, number] of back.entries()) {
+    const items = parts[at]!.map(({ order_item_id, qty }) => ({ order_item_id, qty }))
+    expect(written(await call['db:receipts:refund']({ number, method: 'cash', items })).total).toBe(-90)
+  }
+  expect((await balances()).at(-1)).toBe(0)
+})
 
 const LOOKUP = '/api/pos/gift-cards/lookup'
 const UPLOAD = '/api/pos/receipts/upload'

@@ -1,5 +1,4 @@
 import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
-import { linesTold } from '@zoltpos/cloud-sync/receipts/receipt-record'
 import { isUploaded } from '@zoltpos/cloud-sync/receipts/receipt-upload'
 import { type GiftHold, queueGiftHoldReleases } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import { queueRefunds } from '@zoltpos/cloud-sync/tenders/gift-refunds'
@@ -13,6 +12,7 @@ import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { r2 } from '@zoltpos/pos-core/money'
 import { type ReceiptRow, receiptById } from '@zoltpos/receipt/receipt-row'
 import type { Till } from '@zoltpos/till/till'
+import { itemsOfSale, unitsOf } from './items-of-sale'
 import { type PreparedRefund, type TooMuch, withMoney } from './ways-back'
 
 /** What a refund takes off the gift cards that it pays out. */
@@ -54,13 +54,12 @@ export function cardsInUse(db: Db, receiptIds: readonly string[]): SoldCard[] {
 }
 
 /** What a sale put on gift cards, whatever was taken off its bill. Parts of a split bill each sold their share of one. */
-function cardsLoaded(db: Db, sale: ReceiptRow): Map<string, number> {
-  const loaded = new Map<string, number>()
-  for (const { gift_card_code: code, qty, unit_price } of linesTold(db, sale)) {
-    if (code) loaded.set(code, r2((loaded.get(code) ?? 0) + qty * unit_price))
-  }
-  return loaded
-}
+const cardsLoaded = (db: Db, sale: ReceiptRow): Map<string, number> =>
+  new Map(
+    itemsOfSale(db, sale).flatMap((line) =>
+      line.gift_card_code ? [[line.gift_card_code, r2(unitsOf(sale, line) * line.unit_price)]] : [],
+    ),
+  )
 
 /** Whoever takes back the ticket of a card that was used since pays for it twice. */
 export async function refusalOfCards(till: Till, cards: readonly SoldCard[]): Promise<CardRefusal | null> {

@@ -62,7 +62,7 @@ export function receiptUploadRecord(till: RecordTill, receiptId: string, ticket:
     customer_id: receipt.customer_id,
     cashier_name: receipt.refund_of ? refundCashierName(db, receiptId) : receipt.cashier_name,
     vat_breakdown: storedRecord(receipt.vat_breakdown) ?? {},
-    items: linesTold(db, receipt),
+    items: splitLinesOf(db, receipt) ?? orderLinesOf(db, receipt.id, receipt.order_id),
     voided: receipt.voided === 1,
     is_refund: receipt.refund_of !== null,
     ticket_snapshot: (ticket && snapshotOf(ticket)) ?? undefined,
@@ -127,10 +127,6 @@ function byWeight<L extends Pick<LineFields, 'qty' | 'unit_price'>>(line: L, ord
 /** Of the whole order, also for a part of a split bill. */
 export const orderLinesOf = (db: Db, receiptId: string, orderId: string) =>
   linesSold<LineFields>(db, receiptId, orderId).map((line) => uploaded(byWeight(line, line.ordered_as)))
-
-/** Also those of a gift card, which is worth what they say. */
-export const linesTold = (db: Db, receipt: ReceiptRow) =>
-  splitLinesOf(db, receipt) ?? orderLinesOf(db, receipt.id, receipt.order_id)
 
 function splitLinesOf(db: Db, { id, order_id, split_lines, settled }: ReceiptRow): UploadedLine[] | null {
   const parts = storedList<Partial<SplitLine>>(split_lines)
