@@ -18,6 +18,7 @@ import { leftOfOrder } from '@zoltpos/pos-services/orders/money/due'
 import { addPayment, moneyTaken } from '@zoltpos/pos-services/orders/money/money-taken'
 import { splitState } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import { couponOn } from '@zoltpos/pos-services/orders/money/points-and-coupons'
+import { adoptPeerOrder } from '@zoltpos/pos-services/orders/peers/adoption'
 import { paidThere } from '@zoltpos/pos-services/orders/peers/paid-there'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'
 import { updateOrder } from '@zoltpos/pos-services/orders/update'
@@ -404,6 +405,16 @@ test('a bill that is taken up again is still shared with who has paid at the oth
   await share(3)(terrace)
   expect(await reopen(terrace)).toMatchObject({ ok: true })
   expect(splitState(terrace.till.db, BILL)).toMatchObject({ split_people: 3, split_paid_slices: 1 })
+  await Promise.all(both.map(({ lan }) => lan.stopServer()))
+})
+
+test('before the first guest has paid, the other till knows how many share the bill', async () => {
+  const clock = handClock()
+  const both = [await open(clock, demoShop(), 'Bar'), await open(clock, demoShop(), 'Terrace')] as const
+  const [bar, terrace] = both
+  await updateOrder(bar.till, BILL, { split_people: 4 })
+  await adoptPeerOrder(terrace.till, { order_id: BILL, ...peerOrderSnapshot(bar.till.db, BILL) })
+  expect(splitState(terrace.till.db, BILL)).toMatchObject({ split_people: 4, split_paid_slices: 0 })
   await Promise.all(both.map(({ lan }) => lan.stopServer()))
 })
 

@@ -2,6 +2,7 @@ import { learnPointsTold, takeBackToldTwice } from '@zoltpos/cloud-sync/people/p
 import { learnGiftHolds, leaveToOthers } from '@zoltpos/cloud-sync/tenders/shared-notes'
 import { insertRow, knownId } from '@zoltpos/local-db/insert'
 import type { Tx } from '@zoltpos/local-db/store'
+import { numberOr } from '@zoltpos/pos-core/fields'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { unitsSettled } from '@zoltpos/pos-core/settled'
 import type { Till } from '@zoltpos/till/till'
@@ -159,7 +160,10 @@ function merge(
   learnPointsTold(tx, orderId, peer.points_told)
   const terms = adoptTerms(tx, orderId, peer)
   takeBackToldTwice(tx, orderById(tx, orderId)!)
-  tx.prepare('UPDATE orders SET revision = MAX(revision, ?) WHERE id = ?').run(peer.revision ?? 0, orderId)
+  // Two tills may count its guests differently, until one of those has paid.
+  tx.prepare(
+    'UPDATE orders SET revision = MAX(revision, ?), split_people = COALESCE(split_people, ?) WHERE id = ?',
+  ).run(peer.revision ?? 0, numberOr(peer.split_people, null), orderId)
   if (news.length || gone.length || isLess || terms) recalcOrderTotal(tx, orderId)
   if (paid) recomputePaidAmount(tx, orderId)
   if (paid && leftOfOrder(tx, orderId, nowMs).isCovered) leaveToOthers(tx, orderId)

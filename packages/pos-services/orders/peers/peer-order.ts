@@ -25,6 +25,8 @@ export interface PeerOrder {
   suite_mode?: 0 | 1
   /** For the cooks, such as an allergy. Until 1.3: tills of 1.2.0 don't say. */
   notes?: string | null
+  /** Between how many guests it is shared. Until 1.3: tills of 1.2.3 only say so of what was paid. */
+  split_people?: number | null
   /** What fiscal modules were told of it. */
   signed?: unknown
   /** Dishes that guests sent back there. Until 1.3: tills of 1.2.1 don't say. */

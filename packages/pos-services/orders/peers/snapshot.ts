@@ -37,6 +37,7 @@ interface OrderSnapshot {
   notes: string | null
   customer_id: string | null
   staff_id: string | null
+  split_people: number | null
   deleted_ids: string[]
   receipts: PaidPart[]
   waits: 0 | 1
@@ -59,7 +60,7 @@ export function peerOrderSnapshot(db: Db, orderId: string): OrderSnapshot | null
     >(
       `SELECT COALESCE(paid_amount, 0) AS paid_amount, COALESCE(prepaid_total, 0) AS prepaid_total, discount_type,
          COALESCE(discount_value, 0) AS discount_value, COALESCE(loyalty_redeemed, 0) AS loyalty_redeemed,
-         peer_paid_qty, revision, terms_revision, training, suite_mode, notes, staff_id,
+         peer_paid_qty, revision, terms_revision, training, suite_mode, notes, staff_id, split_people,
          COALESCE(customer_id, unknown_customer) AS customer_id
        FROM orders WHERE id = ?`,
     )
