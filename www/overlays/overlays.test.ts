@@ -53,7 +53,11 @@ test.each([
   [{ code: 'M1', message: 'Mémoire pleine' }, 'Mémoire pleine'],
   [{ code: 'ZOLT_NEW', message: 'Nouveau' }, 'Nouveau'],
   [
-    { code: 'ZOLT_TERMINAL_DAY_Z', message: 'x', params: { reportNo: 4, date: '4/5', printed: false } },
-    'Z report no. 4 signed for 4/5: sales of the terminals on that day. Printing failed: reprint it from the list of reports.',
+    {
+      code: 'ZOLT_TERMINAL_DAY_Z',
+      message: 'x',
+      params: { reportNo: 4, date: '2027-05-04', printed: false },
+    },
+    'Z report no. 4 signed for 04/05/2027: sales of the terminals on that day. Printing failed: reprint it from the list of reports.',
   ],
 ])('the fiscal message %o reads "%s"', (message, text) => expect(fiscalMessageText(message, t)).toBe(text))

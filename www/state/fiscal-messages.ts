@@ -1,4 +1,5 @@
 import type { FiscalMessage } from '@zoltpos/pos-core/events'
+import { formatUiDate } from '../format/time'
 import { isTextKey, type Translate } from '../shell/i18n/translator'
 
 export const mergeFdmMessages = (current: FiscalMessage[], incoming: FiscalMessage[]) => [
@@ -12,7 +13,8 @@ export const mergeFdmMessages = (current: FiscalMessage[], incoming: FiscalMessa
 export function fiscalMessageText({ code, message, params = {} }: FiscalMessage, t: Translate): string {
   const key = `fdm_messages.${code}`
   if (!code.startsWith('ZOLT_')) return message
-  const text = isTextKey(key) ? t(key, params as Record<string, string | number>) : message
+  const date = formatUiDate(String(params.date ?? ''))
+  const text = isTextKey(key) ? t(key, { ...(params as Record<string, string | number>), date }) : message
   if (params.printed === undefined) return text
   return `${text} ${t(params.printed ? 'fdm_messages.printed' : 'fdm_messages.print_failed')}`
 }
