@@ -39,12 +39,14 @@ export async function addGoods({ call, pick, below, edited, ofTrade }: Evening, 
   return call['db:order-items:add']({ order_id: id, ...cheese })
 }
 
-/** A credit note that may be worth more than the bill needs in the end. */
+/** A credit note that may be worth more than the bill needs in the end. It is scanned again for the next dishes. */
 export async function redeemNote({ call, below, office, edited, notes }: Evening, id: string) {
   edited.add(id)
   const amount = r2(1 + below(2000) / 100)
-  const code = `29${String(1e8 + office.giftCards.length)}`
-  office.giftCards.push({ code, kind: 'credit', balance: NOTE, held: {}, debits: {} })
+  const onBill = call['db:orders:get'](id).items.map(({ credit_note }) => credit_note)
+  const known = [...notes].find((code) => onBill.includes(code.slice(-6)))
+  const code = known ?? `29${String(1e8 + office.giftCards.length)}`
+  if (!known) office.giftCards.push({ code, kind: 'credit', balance: NOTE, held: {}, debits: {} })
   const hold = await call['gift_cards:cloud-hold']({ code, amount })
   if (!hold.ok) return hold
   const { hold_id } = hold

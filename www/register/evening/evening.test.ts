@@ -220,10 +220,11 @@ function auditCredits({ all, office, notes, deposits }: Evening, { valid, flaws,
     .flatMap(({ split_lines }) => storedList<SplitLine>(split_lines))
   for (const { code, balance, held } of office.giftCards) {
     if (Object.keys(held).length) flaws.push(['still held', code, held])
-    const line = sold.find(({ product_name }) => product_name.endsWith(code.slice(-6)))
-    const back = creditedAgain.filter(({ order_item_id }) => order_item_id === line?.id)
-    if (notes.has(code))
-      same(`note ${code}`, NOTE - balance, -(line?.unit_price ?? 0) - (back.length ? linesTotal(back) : 0))
+    if (!notes.has(code)) continue
+    const lines = sold.filter(({ product_name }) => product_name.endsWith(code.slice(-6)))
+    const back = creditedAgain.filter(({ order_item_id }) => lines.some(({ id }) => id === order_item_id))
+    const paid = -sumOf(lines, ({ unit_price }) => unit_price)
+    same(`note ${code}`, NOTE - balance, paid - (back.length ? linesTotal(back) : 0))
   }
   const codes = deposits.filter(([, id]) => sold.some((line) => line.id === id)).map(([code]) => code)
   if (new Set(codes).size < codes.length) flaws.push(['deposit vouchers', codes])
