@@ -8,11 +8,12 @@ import { loadOrdersAtRegister, useOrdersAtRegister } from '../state/orders-at-re
 import { useToast } from '../ui/toast'
 import { addProduct } from './cart/adding'
 import { useCartStore } from './cart/cart'
-import { persistAllNewItems } from './cart/saving'
+import { persistAllNewItems, persistOrder } from './cart/saving'
 import { closeTicket } from './closing/close-ticket'
+import { linkCustomer } from './codes/codes'
 import { takeUp } from './leaving'
-import { openPayment, reloadCart } from './order'
-import { usePosScreenStore } from './screen'
+import { changeOrderMeta, openPayment, reloadCart } from './order'
+import { type Customer, usePosScreenStore } from './screen'
 import { openDialogs, openRegister } from './testing'
 
 let shop: Awaited<ReturnType<typeof openRegister>>
@@ -88,6 +89,24 @@ test('an order that has ended hands its customer and its note to nobody', async 
   await persistAllNewItems()
   await reloadCart('test')
   expect(usePosScreenStore.getState().orderMeta).toMatchObject({ customer: null, notes: '' })
+  leave()
+})
+
+test('what is said of a whole order stays with it, though another table is opened before it is written', async () => {
+  const [nuts, other] = [shop.openTable('t4'), shop.openTable('t5')]
+  cart().setOrder(nuts, 't4', 't4')
+  const leave = shop.enter()
+  const goOn = shop.slow('db:order-items:add')
+  await addProduct(shop.product('beer'))
+  const note = changeOrderMeta({ notes: 'No nuts' })
+  const customer = persistOrder().then((id) => linkCustomer({ id: 'cem', name: 'Cem' } as Customer, id))
+  cart().setOrder(other, 't5', 't5')
+  goOn()
+  await Promise.all([note, customer])
+  const saidOf = (id: string) => shop.row('SELECT notes, customer_id FROM orders WHERE id = ?', id)
+  expect(saidOf(nuts)).toEqual({ notes: 'No nuts', customer_id: 'cem' })
+  expect(saidOf(other)).toEqual({ notes: null, customer_id: null })
+  expect(usePosScreenStore.getState().orderMeta).toMatchObject({ notes: '', customer: null })
   leave()
 })
 

@@ -9,7 +9,7 @@ import { oneAtATime } from '../shell/turns'
 import { uiError } from '../state/dialogs'
 import { currentBill, parsePrepaidLines } from './cart/bill'
 import { useCartStore } from './cart/cart'
-import { afterSaves, persistAllNewItems, writeCart } from './cart/saving'
+import { afterSaves, persistAllNewItems, persistOrder, writeCart } from './cart/saving'
 import { keepCharge, toHandBack } from './closing/money-taken'
 import { moneyElsewhereText } from './closing/sale-refusal'
 import { openCounterOrder } from './counter-order'
@@ -218,12 +218,22 @@ export async function openSplit(): Promise<void> {
 }
 
 /** False: the order stays as it was, and the cashier knows why. */
-export async function changeOrder(patch: Parameters<typeof api.updateOrder>[1]): Promise<boolean> {
-  const { orderId } = cart()
+export async function changeOrder(
+  patch: Parameters<typeof api.updateOrder>[1],
+  orderId = cart().orderId,
+): Promise<boolean> {
   const answer = orderId && (await api.updateOrder(orderId, patch))
   if (!answer || answer.ok) return true
   if (!tellOtherMode(answer)) tell('err', translator.t('tables.paid_elsewhere'), 4000)
   return false
+}
+
+export async function changeOrderMeta(
+  patch: Partial<Pick<OrderMeta, 'notes' | 'discount_type' | 'discount_value'>>,
+) {
+  const orderId = await persistOrder()
+  if ((await changeOrder(patch, orderId)) && cart().orderId === orderId)
+    screen.setState(({ orderMeta }) => ({ orderMeta: { ...orderMeta, ...patch } }))
 }
 
 export const forgetOrderMeta = () =>

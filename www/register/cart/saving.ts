@@ -23,6 +23,13 @@ export const afterSaves = createQueue()
 /** Writes everything that the order doesn't have yet. Answers how many lines were new; rejects when one failed. */
 export const persistAllNewItems = () => afterSaves(writeCart)
 
+/** The same, for whoever changes the whole order then. Answers which one he meant: another may be open by now. */
+export async function persistOrder(): Promise<string | null> {
+  const { orderId } = useCartStore.getState()
+  await persistAllNewItems()
+  return orderId ?? useCartStore.getState().orderId
+}
+
 const RETRY_MS = 3000
 
 let soon = false

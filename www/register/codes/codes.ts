@@ -145,19 +145,22 @@ export async function linkLoyaltyCard(code: string): Promise<void> {
 
 type Customer = NonNullable<Answer<'db:customers:get'>>
 
-const showCustomer = (customer: Customer | null) =>
-  screen.setState(({ orderMeta }) => ({ orderMeta: { ...orderMeta, customer } }))
-
 /** The sale counts for this customer; null for nobody. False: it stays as it was, and the cashier knows why. */
-export async function linkCustomer(customer: Customer | null): Promise<boolean> {
-  const { orderId } = useCartStore.getState()
+export async function linkCustomer(
+  customer: Customer | null,
+  orderId = useCartStore.getState().orderId,
+): Promise<boolean> {
+  const showCustomer = (customer: Customer | null) => {
+    if (useCartStore.getState().orderId === orderId)
+      screen.setState(({ orderMeta }) => ({ orderMeta: { ...orderMeta, customer } }))
+  }
   showCustomer(customer)
   const answer = orderId && (await api.updateOrder(orderId, { customer_id: customer?.id ?? null }))
   if (answer && !answer.ok) {
     // Another till may have named them, or somebody has just erased them.
     const { customer_id } = await api.getOrderById(orderId)
     const kept = customer_id ? await api.getCustomer(customer_id) : null
-    if (useCartStore.getState().orderId === orderId) showCustomer(kept)
+    showCustomer(kept)
     if (!tellOtherMode(answer))
       tell('err', translator.t('pos.customer_stays', { name: kept?.name ?? '' }), 6000)
     return false

@@ -10,7 +10,7 @@ import { TextField } from '../../ui/field'
 import { Initial } from '../../ui/initial'
 import { ListRow } from '../../ui/list-row'
 import { Notice } from '../../ui/notice'
-import { persistAllNewItems } from '../cart/saving'
+import { persistOrder } from '../cart/saving'
 import { linkCustomer } from '../codes/codes'
 import { report } from '../message'
 import { staff } from '../sale'
@@ -40,9 +40,9 @@ export default function CustomerDialog({ onClose }: DialogLife) {
   const listed = useRef<string>(undefined)
 
   async function pick(customer: Customer | null) {
-    await persistAllNewItems()
+    const orderId = await persistOrder()
     try {
-      await linkCustomer(customer)
+      await linkCustomer(customer, orderId)
     } catch (error) {
       setMeta((meta) => ({ ...meta, customer: current }))
       throw error

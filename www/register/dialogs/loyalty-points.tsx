@@ -7,8 +7,7 @@ import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
 import { TextField } from '../../ui/field'
 import { Notice } from '../../ui/notice'
-import { useCartStore } from '../cart/cart'
-import { persistAllNewItems } from '../cart/saving'
+import { persistOrder } from '../cart/saving'
 import { CloudCheckOverlay } from '../closing/cloud-check-overlay'
 import { tell } from '../message'
 import { readOrder } from '../order'
@@ -47,12 +46,11 @@ export default function LoyaltyPoints({ onClose }: DialogLife) {
     setBusy(true)
     setError('')
     try {
-      await persistAllNewItems()
-      const { orderId } = useCartStore.getState()
+      const orderId = await persistOrder()
       const answer = await api.loyaltyRedeem({ order_id: orderId ?? '', points, staff_id: staff()?.id })
       // Some may have been spent at another till meanwhile.
       const now = customer && (await api.getCustomer(customer.id))
-      if (now) setMeta((meta) => ({ ...meta, customer: now }))
+      if (now) setMeta((meta) => (meta.customer?.id === now.id ? { ...meta, customer: now } : meta))
       if (answer.ok) {
         const { debited, euros, capped } = answer
         const amount = formatAmount(euros)

@@ -6,9 +6,8 @@ import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
 import { TextField } from '../../ui/field'
 import { Segmented } from '../../ui/segmented'
-import { persistAllNewItems } from '../cart/saving'
 import { report } from '../message'
-import { changeOrder } from '../order'
+import { changeOrderMeta } from '../order'
 import { type OrderMeta, usePosField } from '../screen'
 import { DialogTitle } from './dialog-title'
 import type { DialogLife } from './dialogs'
@@ -20,7 +19,7 @@ const QUICK: Record<Kind, number[]> = { percent: [5, 10, 15, 20], fixed: [1, 2, 
 /** Something off the whole bill. */
 export default function OrderDiscount({ onClose }: DialogLife) {
   const { t } = useTranslation()
-  const [meta, setMeta] = usePosField('orderMeta')
+  const [meta] = usePosField('orderMeta')
   const [kind, setKind] = useState<Kind>(meta.discount_type ?? 'percent')
   const [typed, setTyped] = useState(meta.discount_value ? String(meta.discount_value) : '')
   const value = Number(typed.replace(',', '.')) || 0
@@ -29,9 +28,7 @@ export default function OrderDiscount({ onClose }: DialogLife) {
     const discount_value = Math.max(0, given)
     const isNew = discount_value !== meta.discount_value || type !== meta.discount_type
     if (discount_value > 0 && isNew && !(await requireSupervisor('discount'))) return
-    await persistAllNewItems()
-    const discount = { discount_type: discount_value > 0 ? type : null, discount_value }
-    if (await changeOrder(discount)) setMeta((present) => ({ ...present, ...discount }))
+    await changeOrderMeta({ discount_type: discount_value > 0 ? type : null, discount_value })
     onClose()
   }
 

@@ -3,9 +3,8 @@ import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
 import { TextArea } from '../../ui/field'
-import { persistAllNewItems } from '../cart/saving'
 import { report } from '../message'
-import { changeOrder } from '../order'
+import { changeOrderMeta } from '../order'
 import { usePosField } from '../screen'
 import { DialogTitle } from './dialog-title'
 import type { DialogLife } from './dialogs'
@@ -13,12 +12,11 @@ import type { DialogLife } from './dialogs'
 /** For the kitchen and for the pre-bill. */
 export default function OrderNotes({ onClose }: DialogLife) {
   const { t } = useTranslation()
-  const [meta, setMeta] = usePosField('orderMeta')
+  const [meta] = usePosField('orderMeta')
   const [notes, setNotes] = useState(meta.notes)
 
   async function save() {
-    await persistAllNewItems()
-    if (await changeOrder({ notes })) setMeta((present) => ({ ...present, notes }))
+    await changeOrderMeta({ notes })
     onClose()
   }
 
