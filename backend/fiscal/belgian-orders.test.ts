@@ -353,6 +353,22 @@ test('lines taken off an order are listed once, whether the module knows of them
   expect(removed('')).toEqual([])
 })
 
+test('what guests take away after all is not listed as taken off, signed or not', async () => {
+  const { till, order, run, channels, fdm } = await openBelgianShop()
+  const removed = () => channels['fdm:order-removed']('o1')
+  const { syncOrder } = till.fiscal.belgian
+  order('o1', [{ qty: 3 }], { table_id: 't4' })
+  await syncOrder('o1', CASHIER.id)
+  run("UPDATE order_items SET vat_rate = 6, unit_price = 9.5 WHERE order_id = 'o1'")
+  expect(removed()).toEqual([])
+  run("UPDATE order_items SET qty = 2 WHERE order_id = 'o1'")
+  const gone = [{ name: 'Pizza', qty: -1, amount: -10 }]
+  expect(removed()).toEqual(gone)
+  await syncOrder('o1', CASHIER.id)
+  expect(linesOf(fdm)[1]).toEqual(['2 PIECE Pizza 19', '-3 PIECE Pizza -30'])
+  expect(removed()).toEqual(gone)
+})
+
 test('an inspector gets every event, every report and every receipt', async () => {
   const { order, pay, belgian, till } = await openBelgianShop()
   const { id } = written(await pay(order('o1'), 10, by))

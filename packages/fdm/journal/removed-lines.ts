@@ -24,17 +24,12 @@ export function fdmRemovedLines(till: FdmTill, orderId: string | null | undefine
     .map(({ input }) => (JSON.parse(input) as { transaction?: Transaction }).transaction)
   const context = { db, orderId, language: readConfig(till).language, now: clock.now() }
   const waiting = orderDelta(currentOrderSnapshot(context), allSigned(db, orderId))
-    .filter(({ reason }) => reason === 'CORRECTION')
-    .map((each) => toPosLine(context, each))
 
   const removed = new RemovedAccumulator()
   const covered = new Map<string, number>()
-  for (const transaction of [...signed, buildTransaction(waiting)]) {
-    for (const { mainProduct, lineTotal } of transaction?.transactionLines ?? []) {
-      const { negQuantityReason, productName: name } = mainProduct
-      if (negQuantityReason !== 'CORRECTION') continue
-      const qty = orderedQty(mainProduct)
-      removed.add(name, qty, lineTotal)
+  for (const transaction of [...signed, buildTransaction(waiting.map((each) => toPosLine(context, each)))]) {
+    for (const { name, qty, amount } of takenOff(transaction?.transactionLines ?? [])) {
+      removed.add(name, qty, amount)
       covered.set(name, (covered.get(name) ?? 0) - qty)
     }
   }
@@ -45,6 +40,24 @@ export function fdmRemovedLines(till: FdmTill, orderId: string | null | undefine
     removed.add(name, -rest, -round2(rest * unit_price))
   }
   return removed.lines()
+}
+
+/** Goods that get another rate or price go and come in the same event: they are still on the bill. */
+function takenOff(lines: Transaction['transactionLines']) {
+  const come = new Map<string, number>()
+  const isCorrection = ({ negQuantityReason }: Product) => negQuantityReason === 'CORRECTION'
+  for (const { mainProduct } of lines) {
+    const { productName: name } = mainProduct
+    if (!isCorrection(mainProduct)) come.set(name, (come.get(name) ?? 0) + orderedQty(mainProduct))
+  }
+  return lines.flatMap(({ mainProduct, lineTotal }) => {
+    if (!isCorrection(mainProduct)) return []
+    const { productName: name } = mainProduct
+    const qty = orderedQty(mainProduct)
+    const stays = Math.max(0, Math.min(-qty, come.get(name) ?? 0))
+    come.set(name, (come.get(name) ?? 0) - stays)
+    return { name, qty: qty + stays, amount: round2((lineTotal * (qty + stays)) / qty) }
+  })
 }
 
 /** The module counts in kilograms, the order in the article's unit, which stands behind the name. */
