@@ -8,6 +8,8 @@ import { loadVerifiedCatalog, refreshIntegrityCatalog } from '@zoltpos/integrity
 import type { TicketStatus } from '@zoltpos/pos-core/kitchen-display'
 import { undelivered } from '@zoltpos/pos-services/kitchen/undelivered'
 import type { NewLine } from '@zoltpos/pos-services/orders/bill/answers'
+import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'
+import type { TestTill } from '@zoltpos/till/testing'
 import { expect, test, vi } from 'vitest'
 import { orderChannels } from '../../backend/orders/channels'
 import { receiptChannels } from '../../backend/receipts/channels'
@@ -254,6 +256,36 @@ test('a dish that was finished on a display and at the till is made again when i
   await listed('served', 'ready', 'new')
   expect(office.shop.tickets.at(-1)).toMatchObject({ items: [{ name: 'Pizza', qty: 1 }] })
 })
+
+test.each(['marked it ready', 'sent it'])(
+  'a dish that another till marks ready is made again when the one that %s orders it again',
+  async (who) => {
+    const { office, till } = await startConnected()
+    const tills = [till, connectTill(office, { token: `${office.token}-2` })] as const
+    const [here, there] = [orderChannels(tills[0]), orderChannels(tills[1])]
+    const { id: order_id } = here['db:orders:create']({ type: 'counter' })
+    const order = async (orders: typeof here) => {
+      const added = await orders['db:order-items:add']({ order_id, product_name: 'Pizza', unit_price: 10 })
+      await orders['db:orders:fire-all'](order_id)
+      return added.id!
+    }
+    const tell = (from: TestTill, to: typeof here) =>
+      to['db:orders:adopt-peer']({ order_id, ...peerOrderSnapshot(from.db, order_id)! })
+    const listed = async (...wanted: string[]) => {
+      for (const { clock } of tills) await clock.advance(900)
+      await vi.waitFor(() => expect(office.shop.tickets.map(({ status }) => status)).toEqual(wanted))
+    }
+    const pizza = await order(here)
+    await listed('new')
+    await tell(tills[0], there)
+    await there['db:order-items:update'](pizza, { status: 'ready' })
+    await listed('ready')
+    await tell(tills[1], here)
+    await order(who === 'sent it' ? here : there)
+    await listed('ready', 'new')
+    expect(office.shop.tickets).toMatchObject([{ items: [{ qty: 1 }] }, { items: [{ qty: 1 }] }])
+  },
+)
 
 test('a dish that went back to the kitchen is made again when it is ordered again', async () => {
   const { office, till } = await startConnected()

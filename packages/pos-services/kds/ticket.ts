@@ -55,7 +55,7 @@ const stationOf = (value: unknown): Station =>
     ? 'bar'
     : 'kitchen'
 
-function itemsOf(value: unknown): KdsItem[] {
+export function itemsOf(value: unknown): KdsItem[] {
   const items: unknown[] = typeof value === 'string' ? storedList(value) : Array.isArray(value) ? value : []
   return items.flatMap((item) => {
     const { name, qty, note, notes } = fieldsOf(item)

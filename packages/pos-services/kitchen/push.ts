@@ -15,6 +15,7 @@ import type { OrderStatus } from '@zoltpos/pos-core/order-status'
 import type { Stop } from '@zoltpos/runtime/clock'
 import { inTurn, perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
+import { itemsOf } from '../kds/ticket'
 import type { KitchenLine } from '../orders/bill/answers'
 import { isActive, type LineStatus } from '../orders/bill/order'
 import { noteDisplays } from './displays'
@@ -108,6 +109,9 @@ async function pushTickets(till: Till, orderId: string, change: Undelivered): Pr
       done = isDone(await kdsPush(till, ticketOf(order, orderId, station, lines, off))) && done
     } else if (action.kind === 'status') {
       const open = await listedAt(station)
+      const theirs = action.status === 'cancelled' ? [] : sentElsewhere(open, station)
+      const ticket = ticketOf(order, orderId, station, [], [...off, ...theirs])
+      if (theirs.length && !isDone(await kdsPush(till, ticket))) return false
       // Of what nobody has on the bill any more: the next dish of its kind would be taken for it.
       const isMoreToCome = action.status === 'cancelled' && isActive(till.db, orderId)
       const served = isMoreToCome ? await servedAt(till, orderId, station) : []
@@ -116,6 +120,15 @@ async function pushTickets(till: Till, orderId: string, change: Undelivered): Pr
   }
   return done
 }
+
+/**
+ * Dishes that only other tills have sent. This one sends them, too, before it marks them ready: the list would take the next
+ * one of their kind for them, as if a cook had finished them there.
+ */
+const sentElsewhere = (tickets: ReturnType<typeof kdsTicketsFor> | null, station: Station) =>
+  (tickets ?? [])
+    .filter(({ status, mine }) => status !== 'ready' && mine === false)
+    .flatMap(({ items }) => items.map(({ note, ...dish }) => ({ ...dish, note: note ?? undefined, station })))
 
 async function servedAt(till: Till, orderId: string, station: Station) {
   const served = (await servedTickets(till, [station])) ?? []
@@ -159,7 +172,7 @@ async function settleMade(
 /** Sending again what is refused for good would never help. */
 const isDone = (answer: Outcome) => answer.ok || isPermanentRejection(answer)
 
-type Listed = ReturnType<typeof kdsTicketsFor> | null
+type Listed = { id: string; status: string }[] | null
 
 /**
  * The list leaves out what was marked ready there, until the last ticket that this till has finished is open again. All
@@ -236,9 +249,11 @@ function kdsStationAction(statuses: readonly LineStatus[], lostLine: boolean): S
 /** The order's open tickets of a station. */
 function kdsTicketsFor(tickets: readonly unknown[], orderId: string, station: Station) {
   return tickets.flatMap((ticket) => {
-    const { id, status, local_ref } = fieldsOf(ticket)
+    const { id, status, local_ref, mine, items } = fieldsOf(ticket)
     const open = status === 'new' || status === 'preparing' || status === 'ready'
-    return open && id && isTicketOf(local_ref, orderId, station) ? [{ id: String(id), status }] : []
+    return open && id && isTicketOf(local_ref, orderId, station)
+      ? [{ id: String(id), status, mine, items: itemsOf(items) }]
+      : []
   })
 }
 

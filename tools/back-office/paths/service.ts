@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { dishOf } from '@zoltpos/pos-services/kds/ticket'
-import { done, type Paths, refuse, remove, stamp } from '../answers'
+import { type Ask, done, type Paths, refuse, remove, stamp } from '../answers'
 import type { Item } from '../shop'
 
 export const servicePaths: Paths = {
@@ -10,13 +10,13 @@ export const servicePaths: Paths = {
     shop.floor = { rooms: body.rooms as Item[], tables: body.tables as Item[], updated_at }
     return { json: { ok: true, ...shop.floor } }
   },
-  'GET /api/pos/kds/list': ({ shop, query }) => ({
+  'GET /api/pos/kds/list': ({ shop, query, headers }) => ({
     json: {
       ok: true,
       server_time: stamp(),
-      tickets: shop.tickets.filter(
-        ({ status, station }) => !isOver(status) && (!query.station || query.station === station),
-      ),
+      tickets: shop.tickets
+        .filter(({ status, station }) => !isOver(status) && (!query.station || query.station === station))
+        .map((ticket) => ({ ...ticket, mine: shop.received[sentKey(ticket, headers)] === true })),
     },
   }),
   'GET /api/pos/kds/history': ({ shop, query }) => ({
@@ -30,16 +30,14 @@ export const servicePaths: Paths = {
   }),
   'POST /api/pos/kds/push': ({ shop, body, headers }) => {
     const ticket = pushTicket(shop.tickets, body)
-    if (ticket) shop.received[`kds:sent:${ticket.id}:${headers['x-pos-token']}`] = true
+    if (ticket) shop.received[sentKey(ticket, headers)] = true
     return { json: done }
   },
   'POST /api/pos/kds/:id/status': ({ shop, params: [id], body, headers }) => {
     const ticket = shop.tickets.find((each) => each.id === id)
     if (!ticket) return refuse(404, 'not_found')
     // What a till that serves the order has marked ready, none of them sends again.
-    const left_out = isCooking(ticket)
-      ? shop.received[`kds:sent:${id}:${headers['x-pos-token']}`] === true
-      : ticket.left_out
+    const left_out = isCooking(ticket) ? shop.received[sentKey(ticket, headers)] === true : ticket.left_out
     Object.assign(ticket, { status: body.status, updated_at: stamp(), left_out })
     return { json: done }
   },
@@ -59,6 +57,8 @@ export const servicePaths: Paths = {
     return { json: done }
   },
 }
+
+const sentKey = ({ id }: Item, headers: Ask['headers']) => `kds:sent:${id}:${headers['x-pos-token']}`
 
 /**
  * A till sends all that it ever fired and not marked ready. What the cooks have finished isn't cooked again, also when it
