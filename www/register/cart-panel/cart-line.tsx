@@ -28,6 +28,8 @@ const tap = (line: CartLine) =>
 /** One row, so that a table's order stays in sight. A tap shows what can be done with the line. */
 export const CartLineCard = memo(function CartLineCard(props: CartLineCardProps) {
   const { line, name, gross, net, promotions, kitchen } = props
+  // Its amounts follow the language, also where its name stays the same.
+  useTranslation()
   const tapped = usePosScreenStore(({ tappedLine }) => tappedLine === rowId(line))
   const sent = Boolean(line.db_id) && line.status !== 'pending'
   return (
