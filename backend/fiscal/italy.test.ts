@@ -312,6 +312,19 @@ test.each<[string, (bar: Awaited<ReturnType<typeof openBar>>) => Promise<unknown
   expect(rows('SELECT status FROM orders ORDER BY id')).toEqual([{ status: 'closed' }, { status: 'open' }])
 })
 
+test('what a card paid isn’t given back for a bill that can’t be cancelled, as its document may be out', async () => {
+  const { order, orders, pay, loseAnswer, papers } = await openBar()
+  const payments = [{ id: 'c1', media: 'card', amount: 10 }] as const
+  const heal = loseAnswer()
+  expect(await pay(order('o1'), 10, { payments: [...payments] })).toMatchObject({ code: 'OUTCOME_UNKNOWN' })
+  await orders['db:orders:add-payment']('o1', payments[0])
+  heal()
+  expect(await orders['db:orders:give-back']('o1', { all: true })).toMatchObject({ code: 'DOCUMENT_ISSUED' })
+  expect(orders['db:orders:money-taken']('o1')).toMatchObject({ onCards: 10 })
+  written(await pay('o1', 10, { payments: [...payments] }))
+  expect(papers).toHaveLength(1)
+})
+
 test('a bill is cancelled when nothing came out of the printer', async () => {
   const { order, orders, pay, k3f } = await openBar()
   k3f.fault({ code: '3011', deaf: true, times: 1 })

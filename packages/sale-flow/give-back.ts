@@ -9,6 +9,7 @@ import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { inTurnOfOrders } from '@zoltpos/pos-services/orders/bill/turn'
 import { leftOfOrder, stillDue } from '@zoltpos/pos-services/orders/money/due'
 import { addCharges, surplusOf, writeSurplus } from '@zoltpos/pos-services/orders/money/money-taken'
+import { paperRefusal } from '@zoltpos/pos-services/orders/money/paper-refusal'
 import { paymentsOn } from '@zoltpos/pos-services/orders/money/waiting-payments'
 import type { Till } from '@zoltpos/till/till'
 import { addCashMovement } from './cash'
@@ -44,6 +45,9 @@ export const giveBackSurplus = (till: Till, orderId: string, ask: Ask = {}): Pro
     if (!found || hasEnded(found.status)) return { ok: true, cash: 0, cards: 0, payments: [] }
     const refusal = ask.all && found.training ? null : modeRefusal(db, found)
     if (refusal) return refusal
+    // Who is refused to cancel it must not have given the money back already.
+    const printed = ask.all ? await paperRefusal(till, orderId) : null
+    if (printed) return printed
     const inCoins = (euros: number) => roundToCashStep(euros, settings.number('cash_rounding', 0))
     const order = db.write((tx) => addCharges(tx, found))
     const owner = { orderId, held: order.prepaid_lines }

@@ -1,4 +1,5 @@
 import type { IntakeSource } from '@zoltpos/pos-core/intake'
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2 } from '@zoltpos/pos-core/money'
 import { formatMoney } from '../../format/money'
 import { api } from '../../shell/api'
@@ -71,7 +72,11 @@ async function cancel() {
     total: currentBill().billTotal,
     items: items.map(({ product_name, qty, unit_price }) => ({ product_name, qty, unit_price })),
   }
-  const { cash, cards } = paid.length ? await handBack(orderId, { all: true }) : { cash: 0, cards: 0 }
+  const back = paid.length
+    ? await handBack(orderId, { all: true }).catch((error) => uiError(messageOf(error)))
+    : { cash: 0, cards: 0 }
+  if (!back) return
+  const { cash, cards } = back
   if (cash) void openDrawer()
   const say = async () => {
     const texts = [
