@@ -369,6 +369,31 @@ test('what guests take away after all is not listed as taken off, signed or not'
   expect(removed()).toEqual(gone)
 })
 
+test('a menu that its guests take away after all goes at the rates at which it came', async () => {
+  const { till, order, run, orders, fdm } = await openBelgianShop()
+  const { syncOrder } = till.fiscal.belgian
+  run('UPDATE products SET vat_rate_takeaway = 6')
+  run("UPDATE combos SET vat_rate = 12 WHERE id = 'lunch'")
+  order('o1', [{ product_id: null, combo_id: 'lunch', product_name: 'Lunch', unit_price: 12 }], {
+    table_id: 't4',
+  })
+  await syncOrder('o1', CASHIER.id)
+  await orders['db:orders:update']('o1', { price_list: 2 })
+  await syncOrder('o1', CASHIER.id)
+  const signed = fdm.log.map(({ input: { transaction } }) =>
+    transaction!.transactionLines.map(({ subProducts = [] }) =>
+      subProducts.flatMap(({ vats }) => vats.map(({ label, price }) => `${label} ${price}`)),
+    ),
+  )
+  expect(signed).toEqual([
+    [['B 10', 'A 4']],
+    [
+      ['C 10', 'C 4'],
+      ['B -10', 'A -4'],
+    ],
+  ])
+})
+
 test('an inspector gets every event, every report and every receipt', async () => {
   const { order, pay, belgian, till } = await openBelgianShop()
   const { id } = written(await pay(order('o1'), 10, by))

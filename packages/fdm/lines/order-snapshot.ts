@@ -3,7 +3,7 @@ import { billOf } from '@zoltpos/bill/totals'
 import type { Db } from '@zoltpos/local-db/store'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { toCents } from '@zoltpos/pos-core/money'
-import type { WeightUnit } from '@zoltpos/pos-core/ordered-as'
+import type { OrderedAs, WeightUnit } from '@zoltpos/pos-core/ordered-as'
 import { weighedIn } from '@zoltpos/pos-core/weight'
 import { orderIsTakeaway } from '@zoltpos/pos-services/orders/bill/service-vat'
 import { MENU, namedKey, type SignedLine, signedUnit } from '@zoltpos/pos-services/orders/peers/signed-lines'
@@ -179,6 +179,16 @@ export function toPosLine(
     ...(unitPrice < 0 && !product_id && CREDIT),
   }
   return menuId && article
-    ? asMenu(posLine, article, { language, takeaway: orderIsTakeaway(db, orderId) })
+    ? asMenu(posLine, article, {
+        language,
+        takeaway: isTakenAway(article, vatRate) ?? orderIsTakeaway(db, orderId),
+      })
     : posLine
+}
+
+/** Whether a menu came at the rates for taking away, whatever its guests want by now. Null where both are one. */
+function isTakenAway({ vat }: OrderedAs, rate: number): boolean | null {
+  if (!vat || vat.here === vat.takeaway) return null
+  if (rate === vat.takeaway) return true
+  return rate === vat.here ? false : null
 }
