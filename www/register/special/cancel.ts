@@ -73,7 +73,7 @@ async function cancel() {
     items: items.map(({ product_name, qty, unit_price }) => ({ product_name, qty, unit_price })),
   }
   const back = paid.length
-    ? await handBack(orderId, { all: true }).catch((error) => uiError(messageOf(error)))
+    ? await handBack(orderId, { all: true }).catch((error) => uiError(`${messageOf(error)}.`))
     : { cash: 0, cards: 0 }
   if (!back) return
   const { cash, cards } = back

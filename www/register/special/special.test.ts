@@ -157,6 +157,19 @@ test('a cancelled sale gives back what a card paid, and its slip says so', async
   expect(slip.labels.hint).toContain('€5.00 was paid by card: refund it on the card terminal')
 })
 
+test('a sale whose money can’t be given back isn’t cancelled, and the cashier reads why', async () => {
+  await addProduct(register.product('pizza'))
+  await persistAllNewItems()
+  const { orderId } = cart()
+  await addPrepaidLine({ media: 'card', amount: 10 })
+  shell.answers['db:orders:give-back'] = () => ({ ok: false, fiscal_error: true, code: 'DOCUMENT_ISSUED' })
+  const error = vi.fn(async (_: string) => {})
+  useDialogStore.setState({ error } as never)
+  await cancelCurrentTicket()
+  expect(error.mock.calls[0]?.[0]).toMatch(/has issued this bill's document.*\.$/)
+  expect(register.row('SELECT status FROM orders WHERE id = ?', orderId!)?.status).toBe('open')
+})
+
 test.each([
   ['receipt', 'moved'],
   ['order', 'cancelled'],
