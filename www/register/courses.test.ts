@@ -23,13 +23,15 @@ test('the first services count as one, and the next is the first that waits', ()
     course,
     qty,
     status,
+    product_name: 'Steak',
     db_id: 'x',
   })
   expect(
     courseProgress([
       line(0, 2, 'sent'),
       line(undefined, 1, 'ready'),
-      line(3, 1, 'pending'),
+      // A fish of 1.347 kg.
+      line(3, 1.347, 'pending'),
       line(4, 1, 'sent'),
     ]),
   ).toEqual({

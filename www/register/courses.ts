@@ -1,3 +1,4 @@
+import { countCartItems } from '@zoltpos/pos-core/cart-lines'
 import { translator } from '../shell/i18n/translator'
 import type { CartLine } from './cart/cart'
 
@@ -75,7 +76,7 @@ export function parseCourseDefs(stored: string | null | undefined): CourseDef[] 
   return defs.length ? defs : defaultCourseDefs()
 }
 
-type CourseLine = Pick<CartLine, 'course' | 'qty' | 'db_id' | 'status'>
+type CourseLine = Pick<CartLine, 'course' | 'product_name' | 'qty' | 'db_id' | 'status'>
 
 export const courseOf = (line: Pick<CartLine, 'course'>) => line.course ?? 1
 
@@ -93,10 +94,8 @@ export const courseHasPendingSaved = (lines: readonly CourseLine[], course: numb
 export const courseHasUnsaved = (lines: readonly CourseLine[], course: number) =>
   ofCourse(lines, course).some((line) => !line.db_id)
 
-export const countOf = (lines: readonly Pick<CartLine, 'qty'>[]) =>
-  lines.reduce((count, line) => count + line.qty, 0)
-
-export const courseQty = (lines: readonly CourseLine[], course: number) => countOf(ofCourse(lines, course))
+export const courseQty = (lines: readonly CourseLine[], course: number) =>
+  countCartItems(ofCourse(lines, course))
 
 export interface CourseProgress {
   courses: { course: number; qty: number; sent: boolean }[]
@@ -110,7 +109,7 @@ export function courseProgress(lines: readonly CourseLine[]): CourseProgress {
   const together = lines.map((line) => ({ ...line, course: Math.max(1, courseOf(line)) }))
   const courses = coursesInCart(together).map((course) => {
     const own = ofCourse(together, course)
-    return { course, qty: countOf(own), sent: !own.some(isUnsent) }
+    return { course, qty: countCartItems(own), sent: !own.some(isUnsent) }
   })
   return {
     courses,

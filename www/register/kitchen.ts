@@ -1,10 +1,11 @@
+import { countCartItems } from '@zoltpos/pos-core/cart-lines'
 import { type Answer, api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { uiError } from '../state/dialogs'
 import { fiscalRefusalText, unsentText } from '../state/fiscal-texts'
 import { useCartStore } from './cart/cart'
 import { persistAllNewItems } from './cart/saving'
-import { countOf, courseLabel, courseOf, coursesInCart, isAutoFireCourse, isUnsent } from './courses'
+import { courseLabel, courseOf, coursesInCart, isAutoFireCourse, isUnsent } from './courses'
 import { closeDialog, openDialog } from './dialogs/open'
 import { goHome } from './leaving'
 import { tell } from './message'
@@ -22,7 +23,7 @@ function firedCoursesInOrder(): FiredCourse[] {
   const fired = lines().filter(isFired)
   return coursesInCart(fired).map((course) => ({
     course,
-    count: countOf(fired.filter((line) => courseOf(line) === course)),
+    count: countCartItems(fired.filter((line) => courseOf(line) === course)),
     label: courseLabel(course),
   }))
 }

@@ -1,3 +1,4 @@
+import { countCartItems } from '@zoltpos/pos-core/cart-lines'
 import { Check, ChefHat, Zap } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -9,7 +10,6 @@ import { Switch } from '../../ui/switch'
 import { useCartStore } from '../cart/cart'
 import {
   type CourseProgress,
-  countOf,
   courseLabel,
   courseProgress,
   coursesToChoose,
@@ -30,7 +30,7 @@ export default function KitchenSendDialog({ onClose: close }: DialogLife) {
   const items = useCartStore((cart) => cart.items)
   const busy = kitchenBusy || busyFire !== null
   const progress = courseProgress(items)
-  const toSend = countOf(items.filter(isUnsent))
+  const toSend = countCartItems(items.filter(isUnsent))
   const send = (sending: Promise<void>) => void report(sending).then(close)
   const resend = (wanted?: (course: number) => boolean) => {
     close()
