@@ -129,11 +129,14 @@ function startTill(): ChildProcess {
       ...(version && { ZOLTPOS_APP_VERSION: version }),
     },
   })
+  let opened = false
   child.on('message', (message: { base: string; token: string } | { relaunch: true }) => {
+    opened = true
     if ('relaunch' in message) again = true
     else void connect(message)
   })
   child.on('exit', (code) => {
+    if (code === 0 && !opened) console.log('This till is open already.')
     if (again) {
       again = false
       till = startTill()
