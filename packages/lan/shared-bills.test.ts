@@ -28,6 +28,7 @@ import { createReceipt } from '@zoltpos/sale-flow/create-receipt'
 import { giveBackSurplus } from '@zoltpos/sale-flow/give-back'
 import { lookUpRefund, refundReceipt } from '@zoltpos/sale-flow/refund'
 import { reopenOrder } from '@zoltpos/sale-flow/reopen-order'
+import { voidReceipt } from '@zoltpos/sale-flow/void-receipt'
 import { expect, test, vi } from 'vitest'
 import { PATHS } from '../../tools/back-office/routes'
 import { demoShop } from '../../tools/back-office/shop'
@@ -148,6 +149,8 @@ const giftCard =
 
 const reopen: Act = ({ till }) => reopenOrder(till, BILL)
 const cancel: Act = ({ till }) => cancelOrder(till, BILL)
+const voidOne: Act = ({ till }) =>
+  voidReceipt(till, till.db.prepare<{ id: string }>('SELECT id FROM receipts').get()!.id)
 
 /** Everything that this till's receipts sold, or only the first of them. */
 const refundOf =
@@ -339,6 +342,14 @@ test('beside a till of 1.2.1, the first receipt debits all of a credit note, as 
   await flushOutbound(till, true)
   expect(Object.values(office.giftCards[0]!.debits)).toEqual([10])
   await lan.stopServer()
+})
+
+test.each<[string, Act[], object]>([
+  ['while its guests sit there', [note(20), share(2), voidOne, payAll], { drawer: 9, note: [80] }],
+  ['after they have gone', [note(20), payAll, voidOne, reopen, payAll], { drawer: 29, note: [100] }],
+])('a credit note pays what its bill says, though a receipt was voided %s', async (_, acts, books) => {
+  const { found } = await evening(acts, { tills: 'a' })
+  expect(JSON.parse(found)).toMatchObject(books)
 })
 
 test('who pays the rest of a shared bill gets back no more of its credit note than he had', async () => {

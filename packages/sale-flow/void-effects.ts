@@ -18,6 +18,7 @@ import {
   refundTaken,
   refundTakenBy,
 } from '@zoltpos/pos-services/orders/money/back-when-voided'
+import { releaseCreditNotes } from '@zoltpos/pos-services/orders/money/credit-notes'
 import { hasValidReceipt, recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import {
   euroPerPoint,
@@ -62,10 +63,14 @@ export function realignOrderAfterVoid(till: Pick<Till, 'settings'>, tx: Tx, orde
   if (hasValidReceipt(tx, orderId)) return
   restoreAppliedInventory(tx, orderId)
   releaseOrderVariants(tx, orderId)
-  refundTaken(tx, orderId)
   const order = orderById(tx, orderId)!
-  // Where somebody else has paid, or the bill goes on, they go on paying.
-  if (!hasEnded(order.status) || order.paid_amount > 0) return
-  givePointsBack(tx, orderId, takePoints(tx, order, euroPerPoint(till)))
-  recalcOrderTotal(tx, orderId)
+  // Its credit notes and points go on paying.
+  if (!hasEnded(order.status)) return
+  // Somebody else may have paid with them, too.
+  if (!(order.paid_amount > 0)) {
+    releaseCreditNotes(tx, orderId)
+    givePointsBack(tx, orderId, takePoints(tx, order, euroPerPoint(till)))
+    recalcOrderTotal(tx, orderId)
+  }
+  refundTaken(tx, orderId)
 }

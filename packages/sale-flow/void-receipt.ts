@@ -10,6 +10,7 @@ import type { RefundedLine } from '@zoltpos/pos-services/orders/bill/stock'
 import { overpaid, unlessOverpaid } from '@zoltpos/pos-services/orders/money/charged-lines'
 import { bcastTable } from '@zoltpos/pos-services/orders/peers/announce'
 import { type ReceiptRow, receiptById } from '@zoltpos/receipt/receipt-row'
+import { keepSoldLines, linesSold } from '@zoltpos/receipt/sale-pricing'
 import type { Till } from '@zoltpos/till/till'
 import { refundsInProgress } from './refund'
 import { cardsInUse, refusalOfCards } from './refund-gift-cards'
@@ -58,6 +59,7 @@ function cancel(till: Till, receipt: ReceiptRow, reason: string | null, staffId:
     // What went back to a guest may have been paid by the others since.
     const most = receipt.refund_of ? overpaid(tx, order_id, now) : Infinity
     return unlessOverpaid(tx, order_id, now, most, () => {
+      if (!receipt.refund_of) keepSoldLines(tx, receiptId, linesSold(tx, receiptId, order_id))
       tx.prepare(
         'UPDATE receipts SET voided = 1, voided_at = ?, voided_by = ?, voided_reason = ? WHERE id = ?',
       ).run(isoStamp(now), staffId, reason, receiptId)
