@@ -129,3 +129,19 @@ test('a table with two bills stays taken for everybody when one of them is close
   for (const _ of [1, 2]) await pollPeerEvents(till)
   expect(told).toMatchObject([{ entity_id: 't1', payload: { order_id: 'other' } }])
 })
+
+test('a till that went back to a backup says of no bill that it had closed that it is open', async () => {
+  const payload = { table_id: 't1', occupied: false, ended_order_id: 'order-1', ended_status: 'closed' }
+  const own = { event_type: 'table.changed', payload, mine: true }
+  const cloud = testCloud(() => accepted({ ok: true, states: [], events: [own], max_event_id: 7 }))
+  const told: PeerState[] = []
+  const broadcast = async (_: unknown, states: PeerState[]) => ({ ok: told.push(...states) > 0 })
+  const till = testTill(openTestStore(), { cloud, peers: { ...noPeers, broadcast } })
+  till.db.write((tx) => {
+    tx.prepare("INSERT INTO rooms (id, name) VALUES ('room', 'Room')").run()
+    tx.prepare("INSERT INTO tables (id, room_id, name) VALUES ('t1', 'room', '1')").run()
+    tx.prepare("INSERT INTO orders (id, status, table_id) VALUES ('order-1', 'in-progress', 't1')").run()
+  })
+  await pollPeerEvents(till)
+  expect(told).toEqual([])
+})

@@ -6,6 +6,7 @@ import { isActive, orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { hasValidReceipt } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import { bcastTable, isOutdated, tellMissed, untoldTables } from '@zoltpos/pos-services/orders/peers/announce'
 import { isClosedByPeer, isTakenUpAgain } from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
+import { endedOrdersFromEvents } from '@zoltpos/pos-services/orders/peers/ended-order'
 import { knownLinesOf } from '@zoltpos/pos-services/orders/peers/known-lines'
 import { startLoop } from '@zoltpos/runtime/loop'
 import { perTill, singleFlight } from '@zoltpos/runtime/memory'
@@ -104,7 +105,10 @@ export const pollPeerEvents = singleFlight(async (till: Till) => {
   tellMissed(till, new Set(states.filter(({ payload }) => payload).map(({ entity_id }) => entity_id)))
   const events = news.events.filter(({ mine }) => mine !== true)
   takePeerNews(till, { events, states, complete: true })
-  remind(till, ownTables, untold, news.states)
+  // One that went back to a backup has forgotten which bills it had closed: the others know, and end them soon.
+  const ended = new Set(endedOrdersFromEvents(news.events).map(({ order_id }) => order_id))
+  const open = ownTables.filter(({ id }) => !ended.has(id))
+  remind(till, open, untold, news.states)
   if (news.maxEventId > last) till.settings.set(LAST_EVENT, news.maxEventId)
   fetched()
 })
