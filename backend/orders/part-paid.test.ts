@@ -255,6 +255,15 @@ test('a refund that others have paid for since stays as it is', async () => {
   expect(row('SELECT paid_amount FROM orders')).toEqual({ paid_amount: 20 })
 })
 
+test('what lies on a bill stays out of stock while its only receipt is voided', async () => {
+  const { order, pay, part, receipts, row } = open()
+  const shirt = { product_id: 'shirt', variant_id: 'shirt-l', variant_stock_taken: 1 }
+  order('o1', [shirt, {}])
+  const { id } = written(await pay('o1', 10, part('o1-2', 1, 10)))
+  expect(await receipts['db:receipts:void'](id)).toEqual({ ok: true })
+  expect(row('SELECT stock_qty FROM product_variants')).toEqual({ stock_qty: 10 })
+})
+
 test.each<[string, object | null]>([
   ['taken off', null],
   ['fewer', { qty: 1 }],

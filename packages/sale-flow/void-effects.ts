@@ -62,10 +62,10 @@ export function realignOrderAfterVoid(till: Pick<Till, 'settings'>, tx: Tx, orde
   refundGiftCards(tx, orderId)
   if (hasValidReceipt(tx, orderId)) return
   restoreAppliedInventory(tx, orderId)
-  releaseOrderVariants(tx, orderId)
   const order = orderById(tx, orderId)!
-  // Its credit notes and points go on paying.
+  // Its goods stay on the bill, and its credit notes and points go on paying.
   if (!hasEnded(order.status)) return
+  releaseOrderVariants(tx, orderId)
   // Somebody else may have paid with them, too.
   if (!(order.paid_amount > 0)) {
     releaseCreditNotes(tx, orderId)
