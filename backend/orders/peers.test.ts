@@ -539,6 +539,26 @@ test('a dish that a display has served is listed once, marked ready and undone b
   expect(cloud.asked.at(-1)?.body).toMatchObject({ items: [{ name: 'Pizza' }, { name: 'Soup' }] })
 })
 
+test('a dish that a display has served and one till has marked ready is made again when another till orders it', async () => {
+  const served: object[] = []
+  const cloud = testCloud(({ path }) => accepted({ tickets: path.includes('/history') ? served : [] }))
+  const [here, there] = [openShop({ cloud }), openShop({ cloud })]
+  const { id } = here.orders['db:orders:create']({ table_id: 't4' })
+  const order = async (shop: Shop) => {
+    const { id: dish = '' } = await shop.add({ order_id: id, product_name: 'Pizza', unit_price: 10 })
+    await shop.orders['db:orders:fire-all'](id)
+    await shop.till.clock.advance(900)
+    return dish
+  }
+  const dish = await order(here)
+  served.push({ id: 'k', local_ref: `${id}:kitchen`, status: 'served', items: [{ name: 'Pizza', qty: 1 }] })
+  await here.orders['db:order-items:update'](dish, { status: 'ready' })
+  await here.till.clock.advance(900)
+  await adopt(there, { ...announced(here), table_id: 't4' })
+  await order(there)
+  expect(cloud.asked.at(-1)?.body).toMatchObject({ items: [{ name: 'Pizza' }, { name: 'Pizza' }] })
+})
+
 test('cooks read the same name and waiter from a till that speaks another language', async () => {
   const { printer, papers } = openPrinters('kitchen')
   const [here, there] = [openShop({ printer }), openShop({ printer })]

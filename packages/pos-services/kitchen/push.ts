@@ -18,6 +18,7 @@ import type { Till } from '@zoltpos/till/till'
 import { itemsOf } from '../kds/ticket'
 import type { KitchenLine } from '../orders/bill/answers'
 import { isActive, type LineStatus } from '../orders/bill/order'
+import { bcastTableForOrder } from '../orders/peers/announce'
 import { noteDisplays } from './displays'
 import { isCooking, linesOfOrder, listedDish, stationFinder } from './lines'
 import { finishedThere, isTicketOf, openOn, servedTickets } from './listed'
@@ -153,7 +154,7 @@ async function settleMade(
   const [answer, served] = await Promise.all([list(), servedTickets(till, stations)])
   const open = openOn(answer)
   if (!open) return isDone(answer)
-  till.db.write((tx) => {
+  const kept = till.db.write((tx) => {
     const known = finishedOf(tx, orderId)
     const tickets = [...open, ...(served ?? [])].filter(({ id }) => !known.has(id))
     const lines = linesOfOrder(tx, orderId)
@@ -161,11 +162,14 @@ async function settleMade(
     const listed = lines.filter((line) => isCooking(line) || isMade(line) || known.has(line.id))
     // Where the list doesn't tell what was served, all that isn't open any more was.
     const finished = finishedThere(tx, listed, orderId, tickets, !served)
-    for (const line of lines)
-      if (isMade(line) && finished.has(line.id) && !known.has(line.id))
-        keepFinished(tx, orderId, line.id, { ...listedDish(line), station: stationOf(line) })
+    const made = lines.filter((line) => isMade(line) && finished.has(line.id) && !known.has(line.id))
+    for (const line of made)
+      keepFinished(tx, orderId, line.id, { ...listedDish(line), station: stationOf(line) })
     noteSettled(tx, orderId, done)
+    return made
   })
+  // What the other tills send has to say the same.
+  if (kept.length && isActive(till.db, orderId)) bcastTableForOrder(till, orderId)
   return true
 }
 
