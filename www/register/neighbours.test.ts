@@ -203,6 +203,24 @@ describe('other tills', () => {
     leave()
   })
 
+  test('an order that they took up again leaves this register once it is paid again', async () => {
+    const order = shop.openTable('t4')
+    const tellEnded = () =>
+      usePeerTablesStore
+        .getState()
+        .applyFromPeer({ events: [{ event_type: 'order.ended', payload: { order_id: order } }] })
+    tellEnded()
+    const leave = shop.enter()
+    // The back office repeats what the other till had said.
+    tellEnded()
+    await reloadCart('')
+    expect(cart().orderId).toBe(order)
+    shop.run("UPDATE orders SET status = 'closed' WHERE id = ?", order)
+    tellEnded()
+    await vi.waitFor(() => expect([cart().orderId, shop.visited]).toEqual([null, ['/']]))
+    leave()
+  })
+
   test('a bill for a table that was paid or cancelled meanwhile leads away from it', async () => {
     const order = shop.openTable('t4')
     const leave = shop.enter()

@@ -17,7 +17,11 @@ export function followOtherTills(): () => void {
   return usePeerTablesStore.subscribe((peers, before) => {
     const { orderId } = useCartStore.getState()
     if (!orderId) return
-    if (peers.endedOrders.includes(orderId) && !before.endedOrders.includes(orderId)) return leaveEnded()
+    if (peers.endedOrders !== before.endedOrders && peers.endedOrders.includes(orderId)) {
+      if (!before.endedOrders.includes(orderId)) return leaveEnded()
+      // It was taken up again since, and perhaps paid again.
+      look().catch((error) => console.error('[pos]', error))
+    }
     if (peers.cancelledOrders.includes(orderId)) return leaveEnded('tables.cancelled_elsewhere')
 
     // They may have moved it to another table.
@@ -34,11 +38,14 @@ export function followOtherTills(): () => void {
   })
 }
 
-async function takeOver(peer: ReturnType<typeof buildAdoptPeerPayload>) {
-  const order = await readOrder(async () => {
+const takeOver = (peer: ReturnType<typeof buildAdoptPeerPayload>) =>
+  look(async () => {
     await writeCart()
     await api.adoptPeerOrder(peer)
   })
+
+async function look(before?: () => Promise<unknown>) {
+  const order = await readOrder(before)
   if (!order) return
   if (hasEnded(order.status)) return leaveEnded()
   followSuite(order)
