@@ -35,6 +35,15 @@ test('a price that is typed replaces the old one, and nothing that others change
   await expect.poll(stored).toEqual([[6, 22]])
 })
 
+test('whoever changes the language finds the bill written in it', async () => {
+  const { page, tap } = await openCounter('/pos')
+  await page.getByText('2 items').waitFor()
+  await tap('Special functions')
+  await tap('Change language')
+  await tap('Nederlands')
+  await expect.poll(() => page.locator('[data-line]').innerText()).toMatch(/€\s10,00/)
+})
+
 test('a reload goes on with the same order, also with what it catches before it is written', async () => {
   const { page, lines, tap } = await openCounter('/pos')
   await page.getByText('2 items').waitFor()
