@@ -68,7 +68,7 @@ test.each([
   restored.close()
 })
 
-test('a number counts as given only with the whole of its sale', () => {
+test('a number counts as given only with the whole of its sale', async () => {
   const place = emptyFolder()
   const numbers = () => fs.readFileSync(place.file('zoltpos-data.numbers'), 'utf8')
   const db = open(place)
@@ -78,7 +78,7 @@ test('a number counts as given only with the whole of its sale', () => {
     // A till that dies here has never sold it.
     expect(numbers()).toBe(before)
   })
-  expect(numbers()).toContain('"2027":3')
+  await vi.waitFor(() => expect(numbers()).toContain('"2027":3'))
   db.close()
 })
 
@@ -165,17 +165,18 @@ test.each([
   next.close()
 })
 
-test('a full disk takes nothing else from a till that cannot keep its numbers', () => {
+test('a full disk takes nothing else from a till that cannot keep its numbers', async () => {
   const place = emptyFolder()
   const db = open(place)
   const written = vi.spyOn(fs, 'writeSync').mockImplementation(() => {
     throw new Error('ENOSPC')
   })
   give(db, 3)
+  await vi.waitFor(() => expect(written).toHaveBeenCalled())
   db.write((tx) => writeSetting(tx, 'app_language', 'nl'))
+  db.close()
   const handle = written.mock.calls[0]![0]
   written.mockRestore()
   expect(() => fs.fstatSync(handle)).toThrow('EBADF')
   expect(place.log.lines.filter((line) => line.includes('ENOSPC'))).toHaveLength(1)
-  db.close()
 })

@@ -34,6 +34,8 @@ const CARRY_ON = [
    (SELECT value FROM settings WHERE key = 'fdm.booking_date') <= ? ->> '$.settings."fdm.last_z_booking_date"'`,
 ]
 
+const SOON_MS = 50
+
 /**
  * Keeps the last numbers beside the database, too. Whoever goes back to a backup puts it in the database's place, and
  * guests, back office and fiscal module have papers that it doesn't know: their numbers are not given again.
@@ -62,18 +64,24 @@ export function keepGivenNumbers(store: Store, file: string, log: Log): Store {
       log.warn('[db] base plus ancienne que ses documents : leur numérotation continue')
   })
   keep()
-  /** Writes within one another are one transaction: until it ends, none of its numbers is given. */
-  let depth = 0
+  let soon: NodeJS.Timeout | undefined
   return {
     ...store,
     write(work, options) {
-      depth++
       try {
         return store.write(work, options)
       } finally {
-        depth--
-        if (depth === 0) keep()
+        // No guest waits for it, and what a write within another one gives doesn't stand yet.
+        soon ??= setTimeout(() => {
+          soon = undefined
+          keep()
+        }, SOON_MS).unref()
       }
+    },
+    close() {
+      clearTimeout(soon)
+      keep()
+      store.close()
     },
   }
 }
