@@ -1,5 +1,6 @@
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { BUILTIN_DESIGNS } from '../www/designs/login-comptoir'
+import { handOn } from './hand'
 import { openScreen } from './screen'
 
 type Screen = Awaited<ReturnType<typeof openScreen>>
@@ -214,7 +215,8 @@ test('a touch wakes a till without pressing what lies below; a code can be typed
   const code = page.getByRole('status', { name: 'Cashier code' })
   await veille.waitFor()
   const two = await page.getByRole('button', { name: '2', exact: true }).boundingBox()
-  const press = () => page.touchscreen.tap(two!.x + 20, two!.y + 20)
+  const hand = await handOn(page)
+  const press = () => hand.tap({ x: two!.x + 20, y: two!.y + 20 })
   await press()
   await veille.waitFor({ state: 'detached' })
   expect(await code.textContent()).toBe('–––')
