@@ -716,15 +716,19 @@ test('a back office that keeps no kitchen list is not asked for it again and aga
   }
 })
 
+/** The shop's kitchen list says what is open, and not what was served. */
+function openWithoutHistory(status: number) {
+  const tickets: object[] = []
+  const cloud = testCloud(({ path }) => (path.includes('/history') ? refused(status) : accepted({ tickets })))
+  const shop = openShop({ cloud })
+  const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
+  return { shop, cloud, tickets, id }
+}
+
 test.each([404, 500])(
   'no dish waits for a history that answers %i, or is taken for one that was served',
   async (status) => {
-    const tickets: object[] = []
-    const cloud = testCloud(({ path }) =>
-      path.includes('/history') ? refused(status) : accepted({ tickets }),
-    )
-    const shop = openShop({ cloud })
-    const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
+    const { shop, cloud, tickets, id } = openWithoutHistory(status)
     const order = async (name: string) => {
       const dish = await line(shop, id, { product_name: name })
       await shop.orders['db:orders:fire-all'](id)
@@ -746,12 +750,7 @@ test.each([404, 500])(
 test.each([403, 500])(
   'a dish that is taken off leaves the displays though the history answers %i',
   async (status) => {
-    const tickets: object[] = []
-    const cloud = testCloud(({ path }) =>
-      path.includes('/history') ? refused(status) : accepted({ tickets }),
-    )
-    const shop = openShop({ cloud })
-    const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
+    const { shop, cloud, tickets, id } = openWithoutHistory(status)
     const pizza = await line(shop, id, { product_id: 'pizza' })
     await shop.orders['db:orders:fire-all'](id)
     await shop.till.clock.advance(900)
