@@ -18,6 +18,7 @@ export interface TillProcess {
   call<N extends keyof Channels>(name: N, ...args: Parameters<Channels[N]>): Promise<Answer<N>>
   /** Ends it at once, as a power cut does. */
   kill(): Promise<void>
+  ended: Promise<void>
   process: ChildProcess
 }
 
@@ -63,7 +64,8 @@ export async function startTill(
   child.stderr.on('data', (text) => {
     output += text
   })
-  const ended = new Promise<void>((done) => child.once('exit', () => done()))
+  // Not at its exit, when its last words may still be on the way.
+  const ended = new Promise<void>((done) => child.once('close', () => done()))
   const failed = ended.then(() => {
     throw new Error(`the till ended while starting:\n${output}`)
   })
@@ -82,6 +84,7 @@ export async function startTill(
       child.kill('SIGKILL')
       return ended
     },
+    ended,
     process: child,
   }
 }
