@@ -1,7 +1,7 @@
 import { billOf } from '@zoltpos/bill/totals'
 import { accepted, refused } from '@zoltpos/cloud-sync/line/testing'
 import { flushOutbound } from '@zoltpos/cloud-sync/send/outbound'
-import { addOrderGiftHold } from '@zoltpos/cloud-sync/tenders/gift-holds'
+import { addOrderGiftHold, orderGiftHolds } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import { giftCardHoldCloud } from '@zoltpos/cloud-sync/tenders/tenders'
 import { perPersonShare, splitByAmount } from '@zoltpos/pos-core/bill-split'
 import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
@@ -203,8 +203,9 @@ async function evening(acts: readonly Act[], { tills: who, parted, isLate }: Shi
     tills.flatMap(({ till }) => {
       const order = orderById(till.db, BILL)
       if (!order) return []
-      const { status, total, paid_amount, gift_holds } = order
-      return hasEnded(status) ? status : JSON.stringify([total, paid_amount, gift_holds])
+      const { status, total, paid_amount } = order
+      const holds = orderGiftHolds(till.db, BILL).map(({ hold_id, amount }) => `${hold_id} ${amount}`)
+      return hasEnded(status) ? status : JSON.stringify([total, paid_amount, holds.sort()])
     })
 
   const answers: string[] = []
