@@ -174,6 +174,15 @@ test.each<[List, string, () => unknown, () => unknown, object, object]>([
   },
 )
 
+test('an article keeps its new price from home, though another one was edited a moment ago', async () => {
+  call['db:products:update']('espresso', { name: 'Caffè' })
+  await vi.waitUntil(() => there('products', 'espresso').name === 'Caffè')
+  changeThere('products', 'spritz', { price: 9 })
+  call['db:products:update']('spritz', { name: 'Spritz!' })
+  await sendAll()
+  expect(there('products', 'spritz')).toMatchObject({ name: 'Spritz!', price: 9 })
+})
+
 test('an edit that was on its way stays, though the back office was asked for others before it came', async () => {
   const { request } = till.cloud
   let send = () => {}

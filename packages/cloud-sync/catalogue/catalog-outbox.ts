@@ -12,7 +12,7 @@ import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import { hasBackOffice } from '../line/connected'
 import { deliver, deliverEach } from '../line/delivery'
-import { besideEdits, noteEdit, noteGoneUp, noteTaken, rowThere } from '../line/own-edits'
+import { besideEdits, noteEdit, noteOutdated, noteTaken, rowThere } from '../line/own-edits'
 import { countOf, type Queue } from '../line/queue'
 import { isOutOfReach, isPermanentRejection } from '../line/refusals'
 
@@ -95,6 +95,7 @@ const productBody = (row: Row) => ({
 async function push(till: Till, change: Change): Promise<boolean> {
   if (!hasBackOffice(till)) return false
   const isQueued = enqueue(till, change)
+  noteOutdated(till, tableOf(change.kind), change.id)
   try {
     const answer = await sendInTurn(till, change, isQueued ? null : change)
     if (!answer) return true
@@ -124,7 +125,7 @@ async function sendInTurn(
     const change = unqueued ?? waitingChange(till.db, kind, id)
     if (!change) return null
     const answer = there && !there.ok ? there : await send(till, change, there?.item)
-    noteGoneUp(till, tableOf(kind), id)
+    noteOutdated(till, tableOf(kind), id)
     settle(till, change, answer)
     return answer
   })

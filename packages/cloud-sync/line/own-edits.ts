@@ -95,24 +95,24 @@ const SERVES_MS = 1_000
 interface Question {
   since: string
   answer: Promise<CloudAnswer>
-  /** The rows that have gone up since: what it says of them is old. */
-  goneUp: Set<string>
+  /** The rows that were changed here or have gone up since: what it says of them is old. */
+  outdated: Set<string>
 }
 const lastQuestion = perTill(() => ({ question: null as Question | null }))
 
-/** Whatever the answer was: it may be there. */
-export const noteGoneUp = (till: AskingTill, table: Table, id: string) =>
-  void lastQuestion(till).question?.goneUp.add(nameOf(table, id))
+/** For a row that is changed here, and one that was sent, whatever the answer was: it may be there. */
+export const noteOutdated = (till: AskingTill, table: Table, id: string) =>
+  void lastQuestion(till).question?.outdated.add(nameOf(table, id))
 
 function changesSince(till: AskingTill, since: string, row: string): Promise<CloudAnswer> {
   const { question } = lastQuestion(till)
-  const serves = question && question.since <= since && !question.goneUp.has(row)
+  const serves = question && question.since <= since && !question.outdated.has(row)
   return serves ? question.answer : ask(till, since)
 }
 
 function ask(till: AskingTill, since: string): Promise<CloudAnswer> {
   const answer = deliver(till, { method: 'GET', ...pullRequest(sinceWithOverlap(since)) })
-  const question = { since, answer, goneUp: new Set<string>() }
+  const question = { since, answer, outdated: new Set<string>() }
   const last = lastQuestion(till)
   const forget = () => {
     if (last.question === question) last.question = null

@@ -4,7 +4,7 @@ import { afterLast, inTurn, singleFlight } from '@zoltpos/runtime/memory'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import { deliver, deliverEach } from '../line/delivery'
-import { noteGoneUp, noteTaken, rowThere } from '../line/own-edits'
+import { noteOutdated, noteTaken, rowThere } from '../line/own-edits'
 import { asking, writeAnswer } from '../line/question'
 import { countOf, type Queue } from '../line/queue'
 import { balancesToTell, balanceThere, noteBalanceTold } from './points-told'
@@ -95,7 +95,7 @@ async function push(till: CustomerTill, customer: Row, there: Row = {}): Promise
     path: '/api/pos/customers',
     body: customerBody(db, { ...customer, ...there }),
   })
-  noteGoneUp(till, 'customers', String(customer.id))
+  noteOutdated(till, 'customers', String(customer.id))
   if (!answer.ok) return answer
   const now = customerById(db, String(customer.id))
   if (!now) return answer
