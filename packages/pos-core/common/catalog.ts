@@ -9,6 +9,8 @@ export interface CatalogPrices {
   /** 0 when VAT comes on top; missing counts as included. */
   price_includes_vat?: number | null
   vat_rate?: number | null
+  /** What the cheapest variant costs; null unless each has a price of its own. */
+  variants_from?: number | null
 }
 
 export const pricesOf = ({
@@ -17,7 +19,8 @@ export const pricesOf = ({
   price_list3,
   price_includes_vat,
   vat_rate,
-}: CatalogPrices) => ({ price, price_list2, price_list3, price_includes_vat, vat_rate })
+  variants_from,
+}: CatalogPrices) => ({ price, price_list2, price_list3, price_includes_vat, vat_rate, variants_from })
 
 /** The selling price on price list 1, 2 or 3, VAT included. Where list 2 or 3 has no price, the first one counts. */
 export function grossPriceFor(product: CatalogPrices, list: number): number {

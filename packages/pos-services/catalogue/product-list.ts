@@ -13,13 +13,15 @@ const productsForSale = catalogueList<ListedProduct>('products_for_sale', {
     category_color: 'c.color',
     category_icon: 'c.icon',
     has_variants: HAS_VARIANTS,
+    variants_from: `(SELECT CASE WHEN COUNT(v.price) = COUNT(*) THEN MIN(v.price) END
+      FROM product_variants v WHERE v.product_id = p.id AND v.active = 1)`,
   },
   where: 'p.active = 1 AND p.in_assortment = 1 AND (p.category_id IS NULL OR c.active = 1)',
   changes: {
     products: [],
     categories: [],
     // Their stock changes with each sale.
-    product_variants: ['product_id', 'active'],
+    product_variants: ['product_id', 'active', 'price'],
   },
 })
 

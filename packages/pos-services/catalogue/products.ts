@@ -53,6 +53,8 @@ export interface ListedProduct extends Product {
   category_icon: string | null
   /** 1: the register asks which one. */
   has_variants: 0 | 1
+  /** Of the whole list alone. */
+  variants_from?: number | null
 }
 
 type FoundProduct = ListedProduct & { matched_variant?: Variant }

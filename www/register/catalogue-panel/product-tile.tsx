@@ -1,4 +1,3 @@
-import { grossPriceFor } from '@zoltpos/pos-core/catalog'
 import { Check, GripVertical, Info } from 'lucide-react'
 import { memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -10,6 +9,7 @@ import { imageSource } from '../../state/appearance'
 import { mergeClassNames } from '../../ui/class-names'
 import { useLongPress } from '../../ui/long-press'
 import { addProduct } from '../cart/adding'
+import { listedPrice } from '../catalogue/catalogue'
 import { report } from '../message'
 import type { Product } from '../screen'
 import { ProductInfo } from './product-info'
@@ -40,7 +40,7 @@ export const ProductTile = memo(function ProductTile(props: ProductTileProps) {
   })
   const level = stockLevel(stock, props.stockMin)
   const soldOut = level === 'sold_out'
-  const price = grossPriceFor(product, priceList)
+  const price = listedPrice(product, priceList)
   const name = articleName(product)
 
   const informs = !editing && !selecting && hasDetails(product)

@@ -1,8 +1,17 @@
 import { beforeEach, expect, test } from 'vitest'
 import { shell } from '../../shell/testing'
+import { useConfigStore } from '../../state/config'
 import { type Category, type Combo, type Product, usePosScreenStore } from '../screen'
 import { openRegister } from '../testing'
-import { catalogueView, firstCategory, menusOf, otherMenus, rootCategories, UNCATEGORIZED } from './catalogue'
+import {
+  catalogueView,
+  firstCategory,
+  listedPrice,
+  menusOf,
+  otherMenus,
+  rootCategories,
+  UNCATEGORIZED,
+} from './catalogue'
 import { reloadCatalog } from './catalogue-loading'
 import { chooseSort, persistProductOrder } from './catalogue-order'
 
@@ -85,6 +94,20 @@ test('each category remembers how it was sorted', () => {
   open('food')
   expect(screen.getState().sortMode).toBe('price_desc')
   leave()
+})
+
+test('an article is listed at what a guest pays for its cheapest variant, also taken away', async () => {
+  useConfigStore.setState({ flags: new Set(['module.variants']) })
+  const listed = () => [1, 2].map((list) => listedPrice(shop.product('gift'), list))
+  shop.run("UPDATE products SET price_list2 = 4 WHERE id = 'gift'")
+  shop.run(
+    "INSERT INTO product_variants (id, product_id, name, price) VALUES ('s', 'gift', 'S', 6), ('l', 'gift', 'L', 9)",
+  )
+  await reloadCatalog()
+  expect(listed()).toEqual([6, 6])
+  shop.run("UPDATE product_variants SET price = NULL WHERE id = 's'")
+  await reloadCatalog()
+  expect(listed()).toEqual([5, 4])
 })
 
 test('dragged articles keep their new places, and only those that moved are written', async () => {

@@ -1,11 +1,14 @@
 import {
+  type CatalogPrices,
   catalogSortKey,
   grossPriceFor,
   isSortMode,
   matchesSearch,
   sortProducts,
 } from '@zoltpos/pos-core/catalog'
+import { r2 } from '@zoltpos/pos-core/money'
 import { categoryTree } from '../../icons/category-tree'
+import { registerFlags } from '../flags'
 import type { Category, Combo, PosScreenState, Product } from '../screen'
 
 /** The view of the articles without a category. */
@@ -108,9 +111,15 @@ const filterProducts = lastAnswer(
   },
 )
 
+/** What an article costs at least: nobody pays its own price where each variant has another. */
+export const listedPrice = (product: CatalogPrices, priceList: number): number =>
+  registerFlags().variantsOn && typeof product.variants_from === 'number'
+    ? r2(product.variants_from)
+    : grossPriceFor(product, priceList)
+
 const sortView = lastAnswer(
   (products: Product[], mode: PosScreenState['sortMode'], priceList: number): Product[] =>
-    sortProducts(products, mode, (product) => grossPriceFor(product.placedAt ?? product, priceList)),
+    sortProducts(products, mode, (product) => listedPrice(product.placedAt ?? product, priceList)),
 )
 
 /** What the catalogue shows, and in which order. */

@@ -1,4 +1,3 @@
-import { grossPriceFor } from '@zoltpos/pos-core/catalog'
 import { ArrowLeft } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -11,6 +10,7 @@ import { Dialog } from '../../ui/dialog'
 import { addProductDirect } from '../cart/adding'
 import { useCartStore } from '../cart/cart'
 import { isOutOfStock, variantPrice } from '../cart/line-rules'
+import { listedPrice } from '../catalogue/catalogue'
 import type { Product, Variant } from '../screen'
 import { DialogTitle } from './dialog-title'
 import type { DialogLife } from './dialogs'
@@ -27,7 +27,7 @@ export default function VariantPicker({ product, variants: asked, onClose }: Var
   const variants = useVariants(product.id, asked)
   const priceList = useCartStore((cart) => cart.priceList)
   const [chosen, choose] = useState<string | null>(null)
-  const base = grossPriceFor(product, priceList)
+  const base = listedPrice(product, priceList)
   const { first, second, values } = axesOf(variants, priceList)
   const value = values?.find((one) => one.value === chosen)
   const kicker = (value ? second : first) || t('pos.variant_label')

@@ -23,8 +23,9 @@ import { isOpen, useConfigStore } from '../../state/config'
 import { uiError } from '../../state/dialogs'
 import { Badge } from '../../ui/badge'
 import { mergeClassNames } from '../../ui/class-names'
-import { addProduct, listPrice } from '../cart/adding'
+import { addProduct } from '../cart/adding'
 import { useCartStore } from '../cart/cart'
+import { listedPrice } from '../catalogue/catalogue'
 import { useGridWindow } from '../catalogue-panel/grid-window'
 import { openDialog } from '../dialogs/open'
 import { report, tell } from '../message'
@@ -270,8 +271,7 @@ function Department({ catId, onBack }: { catId: string; onBack: () => void }) {
 
 function ArticleCard({ product, icon }: { product: Product; icon: string | null | undefined }) {
   useTranslation()
-  // The price follows the cart's price list.
-  useCartStore((cart) => cart.priceList)
+  const priceList = useCartStore((cart) => cart.priceList)
   const picture = imageSource(product.image_url)
   return (
     <button
@@ -294,7 +294,7 @@ function ArticleCard({ product, icon }: { product: Product; icon: string | null 
           {articleName(product)}
         </span>
         <span className="font-bold tabular-nums" style={{ color: 'var(--rt-accent-ink)' }}>
-          {formatMoney(listPrice(product))}
+          {formatMoney(listedPrice(product, priceList))}
         </span>
       </span>
     </button>
