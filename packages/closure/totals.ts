@@ -172,18 +172,69 @@ function wallTime(stored: string | undefined): string | null {
   return at === null ? null : localStamp(at)
 }
 
-type Sums = Record<
+export function zTotals(db: Db, snapshot: ZSnapshot, day: string): ClosureTotals {
+  const { changes, cashIds, recountedIds } = snapshot
+  const own = new Set(snapshot.receiptIds)
+  const before = beforeChanges(snapshot.later.filter(({ receipt_id }) => own.has(receipt_id)))
+  const receiptIds = JSON.stringify(snapshot.receiptIds)
+  const valid = JSON.stringify(before.valid)
+  const sales = salesOf(db, receiptIds, valid)
+  const drawer = drawerOf(db, cashIds)
+  const voids = sumLateChanges(changes.filter(({ kind }) => kind === 'void'))
+  const corrections = sumLateChanges(changes.filter(({ kind }) => kind === 'correction'))
+  const late = [
+    ...[...changes, ...before.corrections].flatMap(({ payments }) => payments),
+    // Its terminal has the card's money, whoever has counted the drawer since.
+    ...cashForOthers(db, [...cashIds, ...recountedIds]),
+  ]
+  const { amount_cash: lateCash, amount_card: lateCard } = legacyTotalsFromLines(late)
+  const from_last_z = cashOfLastZ(db)
+
+  const revenue = r2(sales.revenue + voids.total)
+  const cash = r2(sales.cash + lateCash)
+  const card = r2(sales.card + lateCard)
+  const others = sumOthers([...paymentsOf(db, receiptIds, valid), ...late])
+  const other = r2(Object.values(others).reduce((sum, amount) => sum + amount, 0))
+  const rounding = roundingOf(db, receiptIds)
+  const expected_drawer = r2(
+    drawer.opening +
+      drawer.cash_in -
+      drawer.cash_out +
+      sales.cash +
+      (voids.media.cash ?? 0) +
+      legacyTotalsFromLines(cashForOthers(db, cashIds)).amount_cash +
+      from_last_z,
+  )
+  return {
+    date: day,
+    revenue,
+    tickets: sales.tickets,
+    cash,
+    card,
+    other,
+    ...(Object.keys(others).length > 0 && { others }),
+    ...(rounding !== 0 && { rounding }),
+    unexplained: r2(revenue - cash - card - other),
+    refunds: r2(Math.abs(sales.refunds)),
+    refund_count: sales.refund_count,
+    voided_total: r2(sales.voided_total),
+    voided_count: sales.voided_count,
+    ...drawer,
+    expected_drawer,
+    ...(from_last_z !== 0 && { from_last_z }),
+    ...(changes.length > 0 && { late: { voids, corrections } }),
+  }
+}
+
+type Sales = Record<
   'revenue' | 'tickets' | 'cash' | 'card' | 'refunds' | 'refund_count' | 'voided_total' | 'voided_count',
   number
 >
 
-export function zTotals(db: Db, snapshot: ZSnapshot, day: string): ClosureTotals {
-  const receiptIds = JSON.stringify(snapshot.receiptIds)
-  const own = new Set(snapshot.receiptIds)
-  const before = beforeChanges(snapshot.later.filter(({ receipt_id }) => own.has(receipt_id)))
-  const valid = JSON.stringify(before.valid)
-  const sums = db
-    .prepare<Sums>(
+/** `valid`: voided since, but not when their day ended. */
+const salesOf = (db: Db, receiptIds: string, valid: string) =>
+  db
+    .prepare<Sales>(
       `WITH taken AS (
          SELECT *, training = 0 AND (voided = 0 OR id IN (SELECT value FROM json_each(?))) AS counts
          FROM receipts WHERE id IN (SELECT value FROM json_each(?))
@@ -200,75 +251,29 @@ export function zTotals(db: Db, snapshot: ZSnapshot, day: string): ClosureTotals
        FROM taken`,
     )
     .get(valid, receiptIds)!
-  const otherPayments = db
+
+const paymentsOf = (db: Db, receiptIds: string, valid: string) =>
+  db
     .prepare<{ media: string; amount: number }>(
       `SELECT p.media, TOTAL(CASE WHEN p.is_change THEN -p.amount ELSE p.amount END) AS amount
        FROM receipt_payments p JOIN receipts r ON r.id = p.receipt_id
        WHERE r.id IN (SELECT value FROM json_each(?)) AND r.training = 0
          AND (r.voided = 0 OR r.id IN (SELECT value FROM json_each(?)))
-         AND p.media NOT IN ('cash', 'card', 'card_debit', 'card_credit')
        GROUP BY p.media`,
     )
     .all(receiptIds, valid)
-  const drawer = db
-    .prepare<{ opening: number; cash_in: number; cash_out: number }>(
+
+function drawerOf(db: Db, cashIds: readonly string[]) {
+  const { opening, cash_in, cash_out } = db
+    .prepare<Record<'opening' | 'cash_in' | 'cash_out', number>>(
       `SELECT
          TOTAL(amount) FILTER (WHERE type = 'opening') AS opening,
          TOTAL(amount) FILTER (WHERE type = 'in') AS cash_in,
          TOTAL(amount) FILTER (WHERE type = 'out' AND paid_with IS NULL) AS cash_out
        FROM cash_movements WHERE id IN (SELECT value FROM json_each(?)) AND training = 0`,
     )
-    .get(JSON.stringify(snapshot.cashIds))!
-
-  const { changes, cashIds, recountedIds } = snapshot
-  const voids = sumLateChanges(changes.filter(({ kind }) => kind === 'void'))
-  const corrections = sumLateChanges(changes.filter(({ kind }) => kind === 'correction'))
-  const late = [
-    ...[...changes, ...before.corrections].flatMap(({ payments }) => payments),
-    // Its terminal has the card's money, whoever has counted the drawer since.
-    ...cashForOthers(db, [...cashIds, ...recountedIds]),
-  ]
-  const from_last_z = cashOfLastZ(db)
-  const { amount_cash: lateCash, amount_card: lateCard } = legacyTotalsFromLines(late)
-
-  const revenue = r2(sums.revenue + voids.total)
-  const cash = r2(sums.cash + lateCash)
-  const card = r2(sums.card + lateCard)
-  const others = sumOthers([...otherPayments, ...late])
-  const other = r2(Object.values(others).reduce((sum, amount) => sum + amount, 0))
-  const rounding = roundingOf(db, receiptIds)
-  const opening = r2(drawer.opening)
-  const cash_in = r2(drawer.cash_in)
-  const cash_out = r2(drawer.cash_out)
-  return {
-    date: day,
-    revenue,
-    tickets: sums.tickets,
-    cash,
-    card,
-    other,
-    ...(Object.keys(others).length > 0 && { others }),
-    ...(rounding !== 0 && { rounding }),
-    unexplained: r2(revenue - cash - card - other),
-    refunds: r2(Math.abs(sums.refunds)),
-    refund_count: sums.refund_count,
-    voided_total: r2(sums.voided_total),
-    voided_count: sums.voided_count,
-    opening,
-    cash_in,
-    cash_out,
-    expected_drawer: r2(
-      opening +
-        cash_in -
-        cash_out +
-        sums.cash +
-        (voids.media.cash ?? 0) +
-        legacyTotalsFromLines(cashForOthers(db, cashIds)).amount_cash +
-        from_last_z,
-    ),
-    ...(from_last_z !== 0 && { from_last_z }),
-    ...(changes.length > 0 && { late: { voids, corrections } }),
-  }
+    .get(JSON.stringify(cashIds))!
+  return { opening: r2(opening), cash_in: r2(cash_in), cash_out: r2(cash_out) }
 }
 
 /**
