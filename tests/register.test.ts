@@ -56,7 +56,7 @@ test('a reload goes on with the same order, also with what it catches before it 
   await page.unroute('**/invoke')
   await page.reload()
   await page.getByText('3 items').waitFor()
-  expect(await lines()).toEqual(['3 Soup pending'])
+  await expect.poll(lines).toEqual(['3 Soup pending'])
 })
 
 test('a page that sends an order to its payment opens it once', async () => {
