@@ -79,47 +79,75 @@ export function headingOf(db: Db, orderId: string): Heading | null {
 export const isParked = (db: Db, orderId: string) =>
   db.prepare('SELECT 1 FROM holds WHERE order_id = ? AND consumed_at IS NULL').get(orderId) !== undefined
 
+/** An order whose tickets are being told. */
+interface Telling {
+  orderId: string
+  heading: Heading
+  change: Undelivered
+  /** Asked once, when somebody needs it. */
+  list(): Promise<KitchenListAnswer>
+}
+
+interface StationDishes {
+  station: Station
+  lines: readonly KitchenLine[]
+  returned: readonly ReturnedDish[]
+}
+
 /** False when the list has to be told again. */
 async function pushTickets(till: Till, orderId: string, change: Undelivered): Promise<boolean> {
-  const { lost, back } = change
-  const order = headingOf(till.db, orderId)
-  if (!order) return isDone(await kdsCloseByRef(till, orderId))
+  const heading = headingOf(till.db, orderId)
+  if (!heading) return isDone(await kdsCloseByRef(till, orderId))
   let asked: Promise<KitchenListAnswer> | undefined
   const list = () => {
     asked ??= kdsListFor(till)
     return asked
   }
-  if (!(await settleMade(till, orderId, change, list))) return false
-  const all = linesOfOrder(till.db, orderId)
-  const stationOf = stationFinder(till.db, all)
-  const sent = all.filter((line) => line.status !== 'pending')
-  const returned = stillListed(till.db, orderId, all)
+  const telling = { orderId, heading, change, list }
+  if (!(await settleMade(till, telling))) return false
+  const lines = linesOfOrder(till.db, orderId)
+  const stationOf = stationFinder(till.db, lines)
+  const returned = stillListed(till.db, orderId, lines)
   let done = true
-  const listedAt = async (station: Station) => {
-    const answer = await list()
-    if (answer.ok) return kdsTicketsFor(ticketsOf(answer.data), orderId, station)
-    return isDone(answer) ? [] : null
-  }
   for (const station of STATIONS) {
-    const lines = sent.filter((line) => stationOf(line) === station)
-    const off = returned.filter((dish) => dish.station === station)
-    const statuses = lines.length ? lines.map(({ status }) => status) : off.map(() => 'sent' as const)
-    const action = kdsStationAction(statuses, lost.includes(station))
-    if (action.kind === 'push') {
-      if (back.includes(station) && !(await takeBack(till, orderId, await listedAt(station)))) return false
-      done = isDone(await kdsPush(till, ticketOf(order, orderId, station, lines, off))) && done
-    } else if (action.kind === 'status') {
-      const open = await listedAt(station)
-      const theirs = action.status === 'cancelled' ? [] : sentElsewhere(open, station)
-      const ticket = ticketOf(order, orderId, station, [], [...off, ...theirs])
-      if (theirs.length && !isDone(await kdsPush(till, ticket))) return false
-      // Of what nobody has on the bill any more: the next dish of its kind would be taken for it.
-      const isMoreToCome = action.status === 'cancelled' && isActive(till.db, orderId)
-      const served = isMoreToCome ? await servedAt(till, orderId, station) : []
-      done = (await setTickets(till, orderId, open && [...open, ...served], action.status)) && done
+    const dishes = {
+      station,
+      lines: lines.filter((line) => line.status !== 'pending' && stationOf(line) === station),
+      returned: returned.filter((dish) => dish.station === station),
     }
+    done = (await pushStation(till, telling, dishes)) && done
   }
   return done
+}
+
+async function pushStation(till: Till, telling: Telling, dishes: StationDishes): Promise<boolean> {
+  const { orderId, change } = telling
+  const { station, lines, returned } = dishes
+  const statuses = lines.length ? lines.map(({ status }) => status) : returned.map(() => 'sent' as const)
+  const action = kdsStationAction(statuses, change.lost.includes(station))
+  if (action.kind === 'none') return true
+  if (action.kind === 'push') {
+    const isBack = change.back.includes(station)
+    if (isBack && !(await takeBack(till, orderId, await openAt(telling, station)))) return false
+    return isDone(await kdsPush(till, ticketOf(telling, dishes)))
+  }
+  const open = await openAt(telling, station)
+  if (action.status === 'cancelled') {
+    // Of what nobody has on the bill any more: the next dish of its kind would be taken for it.
+    const served = isActive(till.db, orderId) ? await servedAt(till, orderId, station) : []
+    return setTickets(till, orderId, open && [...open, ...served], 'cancelled')
+  }
+  const theirs = sentElsewhere(open, station)
+  const all = { station, lines: [], returned: [...returned, ...theirs] }
+  if (theirs.length && !isDone(await kdsPush(till, ticketOf(telling, all)))) return false
+  return setTickets(till, orderId, open, action.status)
+}
+
+/** Null when nobody knows. */
+async function openAt({ orderId, list }: Telling, station: Station) {
+  const answer = await list()
+  if (answer.ok) return kdsTicketsFor(ticketsOf(answer.data), orderId, station)
+  return isDone(answer) ? [] : null
 }
 
 /**
@@ -140,12 +168,8 @@ async function servedAt(till: Till, orderId: string, station: Station) {
  * Somebody marked these lines ready here. Those that the list's cooks had finished before, it goes on expecting: without
  * them, the next dish of their kind would be taken for theirs. False when nobody knows yet.
  */
-async function settleMade(
-  till: Till,
-  orderId: string,
-  { done }: Undelivered,
-  list: () => Promise<KitchenListAnswer>,
-): Promise<boolean> {
+async function settleMade(till: Till, { orderId, change, list }: Telling): Promise<boolean> {
+  const { done } = change
   const isMade = (line: KitchenLine) => done.includes(line.id) && !isCooking(line)
   const before = linesOfOrder(till.db, orderId)
   const at = before.filter(isMade).map(stationFinder(till.db, before))
@@ -207,7 +231,7 @@ async function setTickets(till: Till, orderId: string, tickets: Listed, status: 
 
 /** The guests have paid. What is ready is theirs; what still has to be cooked stays on the list. */
 export async function closeServedTickets(till: Till, orderId: string) {
-  const list = till.cloud.token() ? await kdsList(till) : []
+  const list = await kdsList(till)
   noteDisplays(till, list)
   for (const station of STATIONS) {
     for (const { id, status } of kdsTicketsFor(list, orderId, station)) {
@@ -216,21 +240,15 @@ export async function closeServedTickets(till: Till, orderId: string) {
   }
 }
 
-function ticketOf(
-  order: Heading,
-  orderId: string,
-  station: Station,
-  lines: readonly KitchenLine[],
-  returned: readonly ReturnedDish[],
-) {
-  const open = lines.filter((line) => line.status === 'sent' || line.status === 'preparing')
+function ticketOf({ orderId, heading }: Telling, { station, lines, returned }: StationDishes) {
+  const open = lines.filter(isCooking)
   return {
-    source: (order.type || 'dine-in').replaceAll('-', '_'),
-    table_name: order.table_name,
-    customer_name: order.customer_name,
+    source: (heading.type || 'dine-in').replaceAll('-', '_'),
+    table_name: heading.table_name,
+    customer_name: heading.customer_name,
     station,
-    cashier: order.cashier ?? undefined,
-    note: orderNote(order),
+    cashier: heading.cashier ?? undefined,
+    note: orderNote(heading),
     local_ref: `${orderId}:${station}`,
     // The list leaves out what its cooks have finished: without what came back, a new dish would be taken for that.
     items: [...returned, ...open.map((line) => ({ ...listedDish(line), station }))],
@@ -242,7 +260,7 @@ type StationAction =
 
 /** What a station's ticket needs, from the states of its lines. */
 function kdsStationAction(statuses: readonly LineStatus[], lostLine: boolean): StationAction {
-  if (statuses.some((status) => status === 'sent' || status === 'preparing')) return { kind: 'push' }
+  if (statuses.some((status) => isCooking({ status }))) return { kind: 'push' }
   const done = statuses.filter((status) => status === 'ready' || status === 'served')
   if (done.length) {
     return { kind: 'status', status: done.every((status) => status === 'served') ? 'served' : 'ready' }
