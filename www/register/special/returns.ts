@@ -4,6 +4,8 @@ import { formatMoney } from '../../format/money'
 import { api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
 import { oneAtATime } from '../../shell/turns'
+import { uiAlert } from '../../state/dialogs'
+import { printerFaultText } from '../../state/fiscal-texts'
 import { requireSupervisor } from '../../state/supervisor'
 import { promoFor } from '../cart/bill'
 import { type CartLine, useCartStore } from '../cart/cart'
@@ -75,8 +77,11 @@ const issueCreditNote = oneAtATime(async () => {
       labels: { title, hint: t('pos.avoir.bon_hint') },
     })
     .catch(() => null)
-  if (printed?.ok) tell('ok', `${title} ${code} — ${formatMoney(amount)}`, 3000)
-  else tell('err', `${t('pos.receipt.printer_unavailable')}  ${t('pos.avoir.code_is', { code })}`, 4000)
+  const worth = formatMoney(amount)
+  if (printed?.ok) return tell('ok', `${title} ${code} — ${worth}`, 3000)
+  // Nothing else says the code, and somebody has to copy it.
+  const written = `${title} — ${worth}\n${t('pos.avoir.code_is', { code })}`
+  void uiAlert(`${printerFaultText(t, printed?.reason)}\n\n${written}`)
 })
 
 /** No line of a return stays on the bill of the next customer. */

@@ -316,8 +316,12 @@ test('goods that come back become a voucher; worth nothing, they leave no line b
   await toggleRefund()
   expect([cart().items.length, usePosScreenStore.getState().refundMode]).toEqual([1, true])
   shell.answers['avoir:issue'] = () => ({ ok: true, code: '2900000000000X' })
+  shell.answers['print:credit-note'] = () => ({ ok: false, reason: 'paper_out' })
+  const told = vi.fn()
+  useDialogStore.setState({ info: told } as never)
   await toggleRefund()
   expect([cart().items.length, usePosScreenStore.getState().refundMode]).toEqual([0, false])
+  expect(told.mock.lastCall?.[0]).toContain('2900000000000X')
 
   await toggleRefund()
   addProductDirect(register.product('shirt'), { id: 'shirt-l', name: 'L', price: 20 } as Variant)
