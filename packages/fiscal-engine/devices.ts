@@ -33,3 +33,10 @@ export const fdmReceiptIsSigned = (db: Db, receiptId: string) =>
   db
     .prepare("SELECT 1 FROM fdm_events WHERE receipt_id = ? AND operation = 'SALE' AND simulated = 0 LIMIT 1")
     .get(receiptId) !== undefined
+
+export const USE_REFUND = {
+  ok: false,
+  fiscal_error: true,
+  code: 'FDM_USE_REFUND',
+  reason: 'fdm_use_refund',
+} as const

@@ -1,5 +1,5 @@
 import { propagateVoid } from '@zoltpos/cloud-sync/receipts/receipt-voids'
-import { fdmReceiptIsSigned } from '@zoltpos/fiscal-engine/devices'
+import { fdmReceiptIsSigned, USE_REFUND } from '@zoltpos/fiscal-engine/devices'
 import { type SignedRecord, signThenWrite } from '@zoltpos/fiscal-engine/signed-record'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
@@ -149,9 +149,7 @@ function refusalOf(db: Db, orderId: string): Reopened | null {
     )
     .all(orderId)
   if (receipts.some((receipt) => receipt.refund_of)) return { ok: false, reason: 'has_refunds' }
-  if (receipts.some((receipt) => fdmReceiptIsSigned(db, receipt.id))) {
-    return { ok: false, fiscal_error: true, code: 'FDM_USE_REFUND', reason: 'fdm_use_refund' }
-  }
+  if (receipts.some((receipt) => fdmReceiptIsSigned(db, receipt.id))) return USE_REFUND
   return null
 }
 

@@ -1,5 +1,5 @@
 import { propagateVoid } from '@zoltpos/cloud-sync/receipts/receipt-voids'
-import { fdmReceiptIsSigned, rtIsEnabled, trainingRefusal } from '@zoltpos/fiscal-engine/devices'
+import { fdmReceiptIsSigned, rtIsEnabled, trainingRefusal, USE_REFUND } from '@zoltpos/fiscal-engine/devices'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
@@ -100,9 +100,7 @@ function refusalOf(db: Db, receipt: ReceiptRow): VoidRefusal | null {
       'Misuratore fiscale attivo: annullare dal documento di annullamento della cassa, non dal backoffice.'
     return { ok: false, reason: 'rt_requires_annullo', message }
   }
-  if (fdmReceiptIsSigned(db, receipt.id)) {
-    return { ok: false, fiscal_error: true, code: 'FDM_USE_REFUND', reason: 'fdm_use_refund' }
-  }
+  if (fdmReceiptIsSigned(db, receipt.id)) return USE_REFUND
   return hasRefunds(db, receipt.id) ? { ok: false, reason: 'has_refunds' } : null
 }
 
