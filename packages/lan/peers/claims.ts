@@ -166,9 +166,8 @@ const isOnOtherBill = (db: Db, orderId: string): boolean => {
 function copyOf(db: Store, orderId: string): object | undefined {
   const order = orderById(db, orderId)
   if (!order || hasEnded(order.status)) return undefined
-  const { type, table_id, guests } = order
   const payments = moneyTaken(db, orderId)?.payments ?? []
   const waiting = r2(sumPayments(payments) + takenByVoided(db, orderId) + chargingNow({ db }, orderId))
   const reserved = sumPayments(payments.filter(({ hold_id }) => hold_id))
-  return { order_id: orderId, type, table_id, guests, waiting, reserved, ...peerOrderSnapshot(db, orderId) }
+  return { order_id: orderId, type: order.type, waiting, reserved, ...peerOrderSnapshot(db, orderId) }
 }

@@ -10,7 +10,6 @@ interface TableRow {
   name: string
   order_id: string
   total: number
-  guests: number | null
   updated_at: string
 }
 
@@ -48,7 +47,7 @@ function takenTables(till: Pick<Till, 'db'>) {
 const readTables = (db: Db) =>
   db
     .prepare<TableRow>(
-      `SELECT t.id, t.name, o.id AS order_id, o.total, o.guests, o.updated_at FROM orders o JOIN tables t ON t.id = o.table_id
+      `SELECT t.id, t.name, o.id AS order_id, o.total, o.updated_at FROM orders o JOIN tables t ON t.id = o.table_id
        WHERE o.status IN ('open', 'in-progress', 'ready') ORDER BY o.created_at, o.rowid`,
     )
     .all()

@@ -2,10 +2,21 @@ import { LINE_FIELDS } from '@zoltpos/pos-core/line-fields'
 import type { Tx } from '../store'
 import { addMissingColumns } from './version'
 
-/** What tills that share an order tell each other of a line, and of the order beside its lines. */
+/** What tills that share an order tell each other of it beside its lines. Older tills compare the same, in this order. */
+export const ORDER_TERMS = [
+  'prepaid_total',
+  'loyalty_redeemed',
+  'discount_type',
+  'discount_value',
+  'table_id',
+  'guests',
+  'customer_id',
+  'suite_mode',
+  'notes',
+] as const
+const SHARED_OF_ORDER = ORDER_TERMS.join(', ')
+/** The same of a line. */
 const SHARED_OF_LINE = ['order_id', 'status', ...LINE_FIELDS].join(', ')
-const SHARED_OF_ORDER =
-  'table_id, guests, discount_type, discount_value, prepaid_total, loyalty_redeemed, customer_id, suite_mode, notes'
 
 /**
  * Two tills serve one table, and no two clocks agree: a counter tells which of two copies of a line is the newer one. It

@@ -13,6 +13,8 @@ export interface Order {
   table_id: string | null
   staff_id: string | null
   customer_id: string | null
+  /** Whom another till names, and this one doesn't know yet. */
+  unknown_customer: string | null
   customer_name: string | null
   customer_phone: string | null
   pickup_time: string | null

@@ -85,7 +85,6 @@ function tableState({ db, settings, clock }: Till, tableId: string) {
         order_id: order.id,
         status: order.status,
         total: order.total,
-        guests: order.guests,
         table_name,
         by,
         at: isoStamp(clock.now()),

@@ -9,7 +9,7 @@ export interface PeerOrder {
   by?: string
   table_id?: string | null
   type?: OrderType
-  guests?: number
+  guests?: number | null
   /** Who serves it. Until 1.3: tills of 1.2.3 don't say. */
   staff_id?: string | null
   items?: PeerLine[]

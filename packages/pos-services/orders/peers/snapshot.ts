@@ -6,7 +6,7 @@ import { r2 } from '@zoltpos/pos-core/money'
 import { firstName } from '../../kitchen/comanda'
 import { returnedToTell } from '../../kitchen/returned'
 import { deletedItemIds } from '../bill/deletions'
-import type { OrderLine } from '../bill/order'
+import { type Order, type OrderLine, orderById } from '../bill/order'
 import { arePaymentsWaiting } from '../money/money-taken'
 import {
   addQty,
@@ -19,25 +19,15 @@ import {
 import { creditsOf, type SharedCredit } from '../money/points-and-coupons'
 import type { PeerLine } from './peer-order'
 import { type SignedShares, signedShares } from './signed-lines'
+import { type Terms, termsOf } from './terms'
 
 /** An order as other tills may take it over. */
-interface OrderSnapshot {
+interface OrderSnapshot
+  extends Terms,
+    Pick<Order, 'revision' | 'terms_revision' | 'training' | 'staff_id' | 'split_people' | 'paid_amount'> {
   items: PeerLine[]
-  paid_amount: number
   paid_qty: LineQty
-  prepaid_total: number
-  discount_type: string | null
-  discount_value: number
-  loyalty_redeemed: number
   credits: SharedCredit[]
-  revision: number
-  terms_revision: number
-  training: 0 | 1
-  suite_mode: 0 | 1
-  notes: string | null
-  customer_id: string | null
-  staff_id: string | null
-  split_people: number | null
   deleted_ids: string[]
   receipts: PaidPart[]
   waits: 0 | 1
@@ -49,24 +39,9 @@ interface OrderSnapshot {
 }
 
 export function peerOrderSnapshot(db: Db, orderId: string): OrderSnapshot | null {
-  const order = db
-    .prepare<
-      Omit<
-        OrderSnapshot,
-        'items' | 'paid_qty' | 'deleted_ids' | 'receipts' | 'waits' | 'gift_holds' | 'credits'
-      > & {
-        peer_paid_qty: string | null
-      }
-    >(
-      `SELECT COALESCE(paid_amount, 0) AS paid_amount, COALESCE(prepaid_total, 0) AS prepaid_total, discount_type,
-         COALESCE(discount_value, 0) AS discount_value, COALESCE(loyalty_redeemed, 0) AS loyalty_redeemed,
-         peer_paid_qty, revision, terms_revision, training, suite_mode, notes, staff_id, split_people,
-         COALESCE(customer_id, unknown_customer) AS customer_id
-       FROM orders WHERE id = ?`,
-    )
-    .get(orderId)
+  const order = orderById(db, orderId)
   if (!order) return null
-  const { peer_paid_qty, ...amounts } = order
+  const { revision, terms_revision, training, staff_id, split_people } = order
   const items = db
     .prepare<OrderLine>('SELECT * FROM order_items WHERE order_id = ? ORDER BY course, created_at, rowid')
     .all(orderId)
@@ -82,13 +57,14 @@ export function peerOrderSnapshot(db: Db, orderId: string): OrderSnapshot | null
   const told = pointsTold(db, orderId)
   const returned = returnedToTell(db, orderId)
   return {
-    ...amounts,
+    ...termsOf(order),
+    ...{ revision, terms_revision, training, staff_id, split_people },
     ...(signed && { signed }),
     ...(returned.length > 0 && { returned }),
     named: firstName(db, orderId),
     items,
-    paid_amount: r2(amounts.paid_amount),
-    paid_qty: addQty(localPaidQty(db, orderId), storedPeerQty(peer_paid_qty)),
+    paid_amount: r2(order.paid_amount),
+    paid_qty: addQty(localPaidQty(db, orderId), storedPeerQty(order.peer_paid_qty)),
     deleted_ids: deletedItemIds(db, orderId),
     receipts: paidParts(db, orderId),
     credits: creditsOf(db, orderId),

@@ -1,5 +1,6 @@
 import { tellReturned } from '@zoltpos/cloud-sync/people/points-told'
 import { knownId } from '@zoltpos/local-db/insert'
+import { ORDER_TERMS } from '@zoltpos/local-db/schema/revisions'
 import type { Tx } from '@zoltpos/local-db/store'
 import { isRecord, itemsOf, numberOr, textOf, textOrNull } from '@zoltpos/pos-core/fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
@@ -7,6 +8,14 @@ import { type Order, orderById } from '../bill/order'
 import { type LineQty, localPaidQty, ownPaidAmount } from '../money/paid-by-receipts'
 import { adoptCredits, creditsOf, type SharedCredit } from '../money/points-and-coupons'
 import type { PeerOrder } from './peer-order'
+
+export type Terms = Pick<Order, (typeof ORDER_TERMS)[number]>
+
+export const termsOf = (order: Order) =>
+  ({
+    ...Object.fromEntries(ORDER_TERMS.map((field) => [field, order[field]])),
+    customer_id: order.customer_id ?? order.unknown_customer,
+  }) as Terms
 
 /**
  * What the other till says about the whole order, when it said so later than this one. An absent field stays, null
@@ -37,12 +46,11 @@ export function adoptTerms(tx: Tx, orderId: string, peer: PeerOrder): boolean {
   // Changed on both tills, while they didn't hear of each other: each of them has to choose the same.
   if (told === own.terms_revision && wordOf(terms, credits) <= wordOf(own, known)) return false
   tx.prepare(
-    `UPDATE orders SET prepaid_total = ?, loyalty_redeemed = ?, discount_type = ?, discount_value = ?, table_id = ?,
-       guests = ?, customer_id = ?, suite_mode = ?, notes = ?, terms_revision = COALESCE(?, terms_revision),
-       unknown_customer = ?
+    `UPDATE orders SET ${ORDER_TERMS.map((field) => `${field} = ?`).join(', ')},
+       terms_revision = COALESCE(?, terms_revision), unknown_customer = ?
      WHERE id = ?`,
   ).run(
-    ...TERMS.map((field) => terms[field]),
+    ...ORDER_TERMS.map((field) => terms[field]),
     told ?? null,
     terms.customer_id ? null : (peer.customer_id ?? null),
     orderId,
@@ -69,22 +77,12 @@ const creditsFrom = (told: unknown): SharedCredit[] | undefined =>
     euros: numberOr(euros, 0),
   }))
 
-const TERMS = [
-  'prepaid_total',
-  'loyalty_redeemed',
-  'discount_type',
-  'discount_value',
-  'table_id',
-  'guests',
-  'customer_id',
-  'suite_mode',
-  'notes',
-] as const
-type Terms = Pick<Order, (typeof TERMS)[number]>
-
 /** What a till doesn't know, as a customer who is new, or a coupon, never wins. */
 const wordOf = (terms: Terms, credits: readonly SharedCredit[]) =>
-  [JSON.stringify(TERMS.map((field) => terms[field] ?? '')), ...credits.map(({ id }) => id).sort()].join(' ')
+  [
+    JSON.stringify(ORDER_TERMS.map((field) => terms[field] ?? '')),
+    ...credits.map(({ id }) => id).sort(),
+  ].join(' ')
 
 /** Until 1.3: a till of 1.1 tells how much was paid, not by which receipts. */
 export function adoptPaidSums(tx: Tx, orderId: string, peer: PeerOrder): boolean {
