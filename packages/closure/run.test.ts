@@ -9,7 +9,7 @@ import { utcStamp } from '@zoltpos/pos-core/time'
 import { storeSale } from '@zoltpos/receipt/testing'
 import { handClock } from '@zoltpos/runtime/clock'
 import { testTill } from '@zoltpos/till/testing'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { dueAutoDay } from './auto-day'
 import { recoverInterruptedZ, runZ, serialize, type ZActs } from './run'
 import { zSnapshot, zTotals } from './totals'
@@ -261,12 +261,18 @@ test.each([
   expect(dueAutoDay(db, now, { enabled: false, time: '22:00' }, 0)).toBeNull()
 })
 
-test('whichever backups somebody goes back to, what no Z has counted is in the next one', async () => {
+test('whichever backups somebody goes back to, the next Z has what none has counted, and nothing else', async () => {
   const place = emptyFolder()
-  let hour = 14
+  let minute = 0
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const next = () => {
+    vi.setSystemTime(at(9) + ++minute * 60_000)
+    return Date.now()
+  }
   const open = () => {
+    next()
     db = initDatabase({ ...place, locale: 'it' })
-    till = testTill(db, { clock: handClock(at(hour++)) })
   }
   const goBackTo = (copy: string) => {
     db.close()
@@ -279,25 +285,31 @@ test('whichever backups somebody goes back to, what no Z has counted is in the n
     return copy
   }
   const sellNext = (id: string) => {
-    sell(id, at(12))
-    db.write((tx) => appendReceiptToChain(tx, id, null, at(12)))
+    const soldAt = next()
+    sell(id, soldAt)
+    db.write((tx) => appendReceiptToChain(tx, id, null, soldAt))
   }
+  const close = () => runZ(testTill(db, { clock: handClock(next()) }), manual, acts)
+  const uncounted = () => Object.entries(closedBy()).flatMap(([id, z]) => (z ? [] : [id]))
   open()
   sellNext('first')
   const morning = await backup('morning')
   sellNext('a')
   const noon = await backup('noon')
 
-  goBackTo(morning)
-  sellNext('b')
-  await runZ(till, manual, acts)
+  for (const id of ['b', 'c']) {
+    goBackTo(morning)
+    expect(uncounted()).toEqual(id === 'b' ? ['first'] : [])
+    sellNext(id)
+    await close()
+  }
   goBackTo(noon)
-  expect(closedBy()).toEqual({ first: null, a: null })
+  expect(uncounted()).toEqual(['a'])
 
-  sellNext('c')
+  sellNext('d')
   const afternoon = await backup('afternoon')
-  await runZ(till, manual, acts)
+  await close()
   goBackTo(afternoon)
-  expect(Object.values(closedBy())).not.toContain(null)
+  expect(uncounted()).toEqual([])
   db.close()
 })

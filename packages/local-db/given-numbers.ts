@@ -1,13 +1,14 @@
 import fs from 'node:fs'
 import { type Fields, fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import { messageOf } from '@zoltpos/pos-core/message-of'
+import { utcStamp } from '@zoltpos/pos-core/time'
 import type { Log } from '@zoltpos/runtime/log'
 import { readSetting, writeSetting } from './settings'
 import type { Db, Store, Tx } from './store'
-import { storedRecord } from './stored-json'
+import { storedList, storedRecord } from './stored-json'
 
 const SETTINGS = `('fdm.event_counter', 'fdm.report_counter', 'fdm.signed_revision', 'fdm.last_z_booking_date',
-  'z.closed_until', 'z.closed_in', 'z.gone_back')`
+  'z.closed_until', 'z.closed_in')`
 
 /** What only grows, and others go by. */
 const GIVEN = `SELECT json_object(
@@ -35,6 +36,8 @@ const CARRY_ON = [
 ]
 
 const SOON_MS = 50
+/** The file has no room for more. */
+const MOST_LOST = 9
 
 /**
  * Keeps the last numbers beside the database, too. Whoever goes back to a backup puts it in the database's place, and
@@ -90,31 +93,44 @@ export function keepGivenNumbers(store: Store, file: string, log: Log): Store {
 function carryOn(tx: Tx, kept: string): boolean {
   const told = storedRecord(kept)
   if (!told || knowsMore(tx, kept)) return false
+  const lost = [knownUntil(tx), utcStamp(Date.now())]
   closeCounted(tx, fieldsOf(told.settings))
   const changes = CARRY_ON.map((sql) => tx.prepare(sql).run(kept).changes)
   const wasBehind = changes.some((rows) => rows > 0)
-  if (wasBehind) writeSetting(tx, 'z.gone_back', timesGoneBack(tx) + 1)
+  if (wasBehind) {
+    const before = storedList(readSetting(tx, 'z.gone_back'))
+    writeSetting(tx, 'z.gone_back', [...before, lost].slice(-MOST_LOST))
+  }
   return wasBehind
 }
 
-const timesGoneBack = (db: Db) => Number(readSetting(db, 'z.gone_back'))
+/** What was booked from then on is lost to whoever goes back to this database. */
+const knownUntil = (db: Db) =>
+  db
+    .prepare<{ at: string | null }>(
+      `SELECT datetime(MAX(at), '+1 second') AS at FROM (
+         SELECT MAX(datetime(created_at)) AS at FROM receipts
+         UNION ALL SELECT MAX(datetime(created_at)) FROM cash_movements
+         UNION ALL SELECT MAX(changed_at) FROM late_changes)`,
+    )
+    .get()!.at ?? ''
 
-/**
- * A day that has its Z gets no second one. A Z that was made after going back to another backup hasn't counted what this one
- * has sold since then.
- */
+/** A day that has its Z gets no second one. But that Z hasn't counted what the till had lost by going back. */
 function closeCounted(tx: Tx, told: Fields) {
   const until = textOf(told['z.closed_until'])
-  const isKnown = until === textOf(readSetting(tx, 'z.closed_until'))
-  if (!until || isKnown || Number(told['z.closed_in'] ?? 0) !== timesGoneBack(tx)) return
+  const lost = textOf(told['z.closed_in']) || '[]'
+  if (!until || until === readSetting(tx, 'z.closed_until')) return
+  const isCounted = (at: string) =>
+    `${at} < ? AND NOT EXISTS (SELECT 1 FROM json_each(?) WHERE ${at} >= value ->> 0 AND ${at} < value ->> 1)`
   for (const table of ['receipts', 'cash_movements'])
     tx.prepare(
-      `UPDATE ${table} SET closed_z_at = ?, closed_z_id = ? WHERE closed_z_at IS NULL AND datetime(created_at) < ?`,
-    ).run(until, until, until)
-  tx.prepare('UPDATE late_changes SET closed_z_id = ? WHERE closed_z_id IS NULL AND changed_at < ?').run(
-    until,
-    until,
-  )
+      `UPDATE ${table} SET closed_z_at = ?, closed_z_id = ?
+       WHERE closed_z_at IS NULL AND ${isCounted('datetime(created_at)')}`,
+    ).run(until, until, until, lost)
+  tx.prepare(
+    `UPDATE late_changes SET closed_z_id = ? WHERE closed_z_id IS NULL AND ${isCounted('changed_at')}`,
+  ).run(until, until, lost)
+  writeSetting(tx, 'z.closed_in', lost)
 }
 
 /** It has sold since they were kept, or is another till's. */
