@@ -4,6 +4,7 @@ import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
 import { createOrder } from '@zoltpos/pos-services/orders/create'
 import { addOrderItem } from '@zoltpos/pos-services/orders/lines'
 import { addPayment } from '@zoltpos/pos-services/orders/money/money-taken'
+import { chargeOnce } from '@zoltpos/pos-services/orders/peers/paid-there'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { orderLines } from '@zoltpos/receipt/sale-pricing'
 import { handClock } from '@zoltpos/runtime/clock'
@@ -101,6 +102,20 @@ test('a card that waited while another till took the rest of a bill goes back, n
   takePeerNews(bar.till, { events: toldOffice(terrace), states: [], complete: true })
   expect(bar.till.events.sent.at(-1)?.args).toMatchObject([{ moneyLeft: 5 }])
   expect(receiptHistory(bar.till.db)).toMatchObject([{ total: 5, owed_back: 0 }])
+})
+
+test('a card that pays after another till has closed its bill goes back', async () => {
+  const [bar, terrace] = await shareTable('Bar', 'Terrace')
+  meet([bar])
+  meet([terrace])
+  const charged = await chargeOnce(bar.till, 'order-1', 1000, async () => {
+    expect(await pay(terrace, 10)).toMatchObject({ receipt_number: 1 })
+    takePeerNews(bar.till, { events: toldOffice(terrace), states: [], complete: true })
+    expect(bar.till.events.sent.at(-1)?.args).not.toMatchObject([{ moneyLeft: expect.anything() }])
+    return { ok: true }
+  })
+  expect(charged).toEqual({ ok: true })
+  expect(bar.till.events.sent.at(-1)?.args).toMatchObject([{ moneyLeft: 10, moneyLeftAt: '5' }])
 })
 
 test('a third till’s share that the others knew hides none that they didn’t', async () => {

@@ -1,4 +1,5 @@
 import { hasEnded } from '@zoltpos/pos-core/order-status'
+import { stopTerminal } from '../payment/card-terminal'
 import { api } from '../shell/api'
 import type { TextKey } from '../shell/i18n/keys'
 import { translator } from '../shell/i18n/translator'
@@ -54,6 +55,8 @@ async function look(before?: () => Promise<unknown>) {
 export function leaveEnded(text: TextKey = 'tables.paid_elsewhere') {
   // It ended here, and the other tills only say so too.
   if (usePosScreenStore.getState().closingTicket || dialogData('receipt')) return
+  // A guest who is still looking for his card needn't pay any more.
+  if (dialogData('payment') || dialogData('split')) void stopTerminal()
   closeDialog('payment')
   closeDialog('split')
   finishSale()

@@ -1,9 +1,9 @@
 import type { PeerEvent, PeerNews } from '@zoltpos/pos-core/events'
 import { messageOf } from '@zoltpos/pos-core/message-of'
-import { r2 } from '@zoltpos/pos-core/money'
 import { settingOn } from '@zoltpos/pos-core/setting-switch'
 import { forgetResumed } from '@zoltpos/pos-services/orders/parked'
 import { endCopies } from '@zoltpos/pos-services/orders/peers/end-copies'
+import { moneyLeftNews } from '@zoltpos/pos-services/orders/peers/money-left'
 import { followTablesElsewhere } from '@zoltpos/pos-services/tables/take-over'
 import type { Till } from '@zoltpos/till/till'
 
@@ -24,21 +24,9 @@ function endElsewhere(till: Till, events: readonly PeerEvent[]): Partial<PeerNew
     const [paid, cancelled] = [idsOf('closed'), idsOf('cancelled')]
     if (paid.length > 0)
       till.log.info('[peer] addition(s) encaissée(s) sur une autre caisse, close(s) ici :', paid.join(', '))
-    const paidTwice = ended.filter(({ left }) => left > 0)
-    return {
-      ...(cancelled.length && { cancelled }),
-      ...(paidTwice.length && {
-        moneyLeft: r2(paidTwice.reduce((sum, { left }) => sum + left, 0)),
-        moneyLeftAt: paidTwice.map((order) => tableOf(till, order)).join(', '),
-      }),
-    }
+    return { ...(cancelled.length && { cancelled }), ...moneyLeftNews(till, ended) }
   } catch (error) {
     till.log.warn('[peer] clôture des additions encaissées ailleurs :', messageOf(error))
     return {}
   }
 }
-
-/** An order without a table has the number that the register shows. */
-const tableOf = ({ db }: Till, { table_id, order_id }: { table_id: string | null; order_id: string }) =>
-  db.prepare<{ name: string }>('SELECT name FROM tables WHERE id = ?').get(table_id)?.name ??
-  `#${order_id.slice(-6)}`

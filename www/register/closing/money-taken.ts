@@ -20,8 +20,11 @@ const screen = usePosScreenStore
  * A payment that can't be undone, such as a charged card, goes to the order at once. Rejects when it couldn't be
  * written: then it isn't paid yet, and the cashier has to know.
  */
-export async function addPrepaidLine(line: PaymentLine): Promise<void> {
-  const answer = await addToOrder(useCartStore.getState().orderId, { id: newUuid(), ...line })
+export async function addPrepaidLine(
+  line: PaymentLine,
+  orderId = useCartStore.getState().orderId,
+): Promise<void> {
+  const answer = await addToOrder(orderId, { id: newUuid(), ...line })
   if (!answer.ok) throw new Error(translator.t('tables.paid_elsewhere'))
 }
 

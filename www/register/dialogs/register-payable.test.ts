@@ -112,6 +112,18 @@ test('a card that was charged for another bill pays what it paid, and is not cha
   ])
 })
 
+test('a card whose bill another till has closed meanwhile pays nobody else’s', async () => {
+  const { now, settled, end } = await pay()
+  now().validate()
+  await vi.waitFor(() => expect(now().card?.step).toBe('manual'))
+  useCartStore.getState().setOrder(shop.openTable('t5'))
+  await addProduct(shop.product('pizza'))
+  now().cardAccepted()
+  await settled()
+  end()
+  expect(shop.row('SELECT COUNT(*) AS n FROM receipts')).toEqual({ n: 0 })
+})
+
 test('a receipt whose answer got lost ends the sale, and the card is not charged again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { now, settled, end } = await pay()

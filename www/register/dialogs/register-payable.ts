@@ -55,8 +55,9 @@ export function registerPayable(preset: PaymentPreset = {}): Payable {
   const unlessClosing = (step: () => unknown) => () => {
     if (!screen.getState().closingTicket) step()
   }
+  const { orderId } = useCartStore.getState()
   return {
-    orderId: useCartStore.getState().orderId,
+    orderId,
     bill() {
       const { items } = useCartStore.getState()
       const { prepaidLines, cashRounding, closingTicket, rtOn, askCardType } = screen.getState()
@@ -72,8 +73,9 @@ export function registerPayable(preset: PaymentPreset = {}): Payable {
     ...preset,
 
     onClose: unlessClosing(() => closeDialog('payment')),
-    onPaid: closeTicket,
-    onPrepaidLine: addPrepaidLine,
+    // A card may pay after another till has closed its bill: by then, the next guests' is on the screen.
+    onPaid: async (close) => useCartStore.getState().orderId === orderId && closeTicket(close),
+    onPrepaidLine: (line) => addPrepaidLine(line, orderId),
     async onCardCharged(card) {
       const place = await keepCharge(card)
       // Only the answer was lost.

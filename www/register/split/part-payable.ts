@@ -17,7 +17,7 @@ import type { Split } from './split'
 export function partPayable(split: StoreApi<Split>, part: Part): Payable {
   const { orderId, items: lines } = useCartStore.getState()
   const dishes = part.mode === 'items' ? split.getState().chosen : undefined
-  const onPrepaidLine = (line: PaymentLine) => addPrepaidLine({ ...line, ...(dishes && { dishes }) })
+  const onPrepaidLine = (line: PaymentLine) => addPrepaidLine({ ...line, ...(dishes && { dishes }) }, orderId)
   const payableBill = lastAnswer(
     (
       prepaidLines: readonly PaymentLine[],

@@ -1,5 +1,4 @@
 import { leaveToOthers } from '@zoltpos/cloud-sync/tenders/shared-notes'
-import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import type { PeerEvent } from '@zoltpos/pos-core/events'
 import { r2 } from '@zoltpos/pos-core/money'
@@ -20,6 +19,7 @@ import { type EndedOrder, endedOrdersFromEvents } from './ended-order'
 import type { KnownLines } from './known-lines'
 import { linesOf } from './lines'
 import { endMergedOrder, staysOfRing, wasMerged } from './merged'
+import { noteMoneyLeft, wasSaid } from './money-left'
 import { keepOrderedSince, type MovedLines, orderedSince } from './ordered-since'
 import { jointBill, takePaidBack, worthOfKnown } from './paid-apart'
 import { learnPaidParts } from './receipts'
@@ -47,8 +47,6 @@ interface EndedCopy extends Pick<EndedOrder, 'order_id' | 'status'>, Pick<Order,
   left: number
 }
 
-const MONEY_LEFT = 'order.money_left'
-
 /** Ends the local copies that are still active; answers which, and those that were cashed here, too. */
 export function closePeerEndedOrders(till: Till, ended: readonly EndedOrder[]): EndedCopy[] {
   if (!ended.length) return []
@@ -60,8 +58,7 @@ export function closePeerEndedOrders(till: Till, ended: readonly EndedOrder[]): 
         ? endedTwice(till, tx, copy, order)
         : endCopy(till, tx, copy, order)
       if (closed?.left) {
-        const details = { amount: closed.left }
-        logActivity(till, { action: MONEY_LEFT, entity: 'order', entity_id: copy.id, details })
+        noteMoneyLeft(till, closed)
         // What waits on the order is on no receipt.
         const { toHandBack } = moneyTaken(tx, copy.id)!
         notePaidTwice(tx, (billOf(tx, copy) ?? copy).id, r2(closed.left - toHandBack))
@@ -160,11 +157,6 @@ function cashedTwice(db: Db, copy: Order, ended: EndedOrder): number {
   // What only one of them had on the bill was paid once.
   return Math.min(paidBeside(db, copy.id, ended), r2(paid.total - copy.peer_paid_amount), both ?? Infinity)
 }
-
-/** Tills that are started again hear of it once more, and guests would get their money back twice. */
-const wasSaid = (db: Db, orderId: string): boolean =>
-  db.prepare(`SELECT 1 FROM activity_log WHERE action = ? AND entity_id = ?`).get(MONEY_LEFT, orderId) !==
-  undefined
 
 /** What this till has on receipts, and whoever took the rest of the bill didn't know of. */
 function paidBeside(db: Db, orderId: string, { paid }: EndedOrder): number {

@@ -2,6 +2,7 @@ import { trainingRefusal } from '@zoltpos/fiscal-engine/devices'
 import type { Db } from '@zoltpos/local-db/store'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { sumPayments } from '@zoltpos/pos-core/payments'
 import { openCharge } from '@zoltpos/terminals/card-charges'
 import type { Till } from '@zoltpos/till/till'
@@ -11,6 +12,7 @@ import { inTurnOfOrders } from '../bill/turn'
 import { stillDue } from '../money/due'
 import { arePaymentsWaiting, moneyTaken } from '../money/money-taken'
 import { claimOrder } from './claim'
+import { moneyLeftNews, noteMoneyLeft } from './money-left'
 
 /** What guests have paid at other tills, where it waits for its receipt; `copies` are the order as those have it. */
 export const waitingThere = (copies: readonly object[]): number =>
@@ -52,7 +54,12 @@ export async function chargeOnce<A>(
   if (orderId && openCharge(till.db, orderId)) return charge()
   // A receipt of the other mode would be refused, and who practises charges no real card.
   const chargeForReal = () =>
-    modeRefusal(till.db, orderById(till.db, orderId ?? '')) ?? trainingRefusal(till.db) ?? charge()
+    modeRefusal(till.db, orderById(till.db, orderId ?? '')) ??
+    trainingRefusal(till.db) ??
+    charge().then((answer) => {
+      if (orderId && fieldsOf(answer).ok === true) tellPaidLate(till, orderId, cents / 100)
+      return answer
+    })
   if (!orderId || !moneyTaken(till.db, orderId)) return chargeForReal()
   const { answer } = await inTurnOfOrders(till, [orderId], async () => {
     const claim = await claimOrder(till, orderId)
@@ -73,4 +80,13 @@ export async function chargeOnce<A>(
     }
   })
   return answer
+}
+
+/** The bill was paid at another till while the guest looked for his card: nobody waits for that card's money any more. */
+function tellPaidLate(till: Till, order_id: string, left: number) {
+  const order = orderById(till.db, order_id)
+  if (!order || !hasEnded(order.status)) return
+  const ended = { order_id, table_id: order.table_id, left }
+  noteMoneyLeft(till, ended)
+  till.events.emit('peer:events', { events: [], states: [], ...moneyLeftNews(till, [ended]) })
 }
