@@ -901,7 +901,7 @@ test.each(['this till', 'another one'])(
     })
     await there.orders['db:order-items:remove'](plain)
     await there.till.clock.advance(900)
-    expect(cloud.asked.at(-1)).toMatchObject({ path: '/api/pos/kds/n/status', body: { status: 'ready' } })
+    expect(cloud.asked.at(-1)).toMatchObject({ path: '/api/pos/kds/n/status', body: { status: 'cancelled' } })
   },
 )
 

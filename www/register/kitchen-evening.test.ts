@@ -203,3 +203,39 @@ test.each([true, false])(
     ])
   },
 )
+
+test.each(['one came back', 'a served one is taken off'])(
+  'cooks at a display make what is ordered again after a till has marked a dish like it ready, and %s',
+  async (why) => {
+    const { till, orders } = await openRegister({ modules: ['tables', 'kitchen'] })
+    const list = kitchenList()
+    Object.assign(till, { cloud: list.cloud('till') })
+    const { id: order_id } = orders['db:orders:create']({ table_id: 't4' })
+    const order = async () => {
+      const pizza = { order_id, product_id: 'pizza', product_name: 'Pizza', unit_price: 10 }
+      const { id = '' } = await orders['db:order-items:add']({ ...pizza, qty: 2 })
+      await orders['db:orders:fire-all'](order_id)
+      await till.clock.advance(1000)
+      return id
+    }
+    const change = async (id: string, patch: object) => {
+      await orders['db:order-items:update'](id, patch)
+      await till.clock.advance(1000)
+    }
+    const first = await order()
+    if (why === 'one came back') {
+      list.tickets[0]!.status = 'served'
+      orders['db:order-items:returned'](first, 1)
+      await change(first, { qty: 1 })
+      await change(first, { status: 'ready' })
+    } else {
+      await change(first, { status: 'ready' })
+      const second = await order()
+      list.tickets[1]!.status = 'served'
+      await orders['db:order-items:remove'](second)
+      await till.clock.advance(1000)
+    }
+    await order()
+    expect(list.tickets.at(-1)).toMatchObject({ status: 'new', items: [{ name: 'Pizza', qty: 2 }] })
+  },
+)

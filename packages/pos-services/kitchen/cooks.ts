@@ -150,12 +150,15 @@ function newsOf(till: Till, tx: Tx, orderId: string, now: Read): Slip[] {
     kept.dishes.some((dish) => dish.line === line && dish.status === 'ready')
   const back = now.dishes.filter((dish) => dish.status === 'preparing' && wasReady(dish))
   noteUndelivered(till, tx, orderId, {
-    lost: kept.dishes.map(({ station }) => station),
+    lost: kept.dishes.filter((dish) => !isAmong(now, dish)).map(({ station }) => station),
     back: back.map(({ station }) => station),
     done: toMake(kept).filter((line) => !toMake(now).includes(line)),
   })
   return asFarAsRead(tx, slipsOf(kept, now))
 }
+
+const isAmong = ({ dishes }: Read, { line, station }: SentDish) =>
+  dishes.some((dish) => dish.line === line && dish.station === station)
 
 const toMake = ({ dishes }: Read) => dishes.flatMap(({ toMake = [] }) => toMake)
 

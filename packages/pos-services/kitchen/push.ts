@@ -17,7 +17,7 @@ import { inTurn, perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import { itemsOf } from '../kds/ticket'
 import type { KitchenLine } from '../orders/bill/answers'
-import { isActive, type LineStatus } from '../orders/bill/order'
+import { isActive } from '../orders/bill/order'
 import { bcastTableForOrder } from '../orders/peers/announce'
 import { noteDisplays } from './displays'
 import { isCooking, linesOfOrder, listedDish, stationFinder } from './lines'
@@ -123,24 +123,25 @@ async function pushTickets(till: Till, orderId: string, change: Undelivered): Pr
 async function pushStation(till: Till, telling: Telling, dishes: StationDishes): Promise<boolean> {
   const { orderId, change } = telling
   const { station, lines, returned } = dishes
-  const statuses = lines.length ? lines.map(({ status }) => status) : returned.map(() => 'sent' as const)
-  const action = kdsStationAction(statuses, change.lost.includes(station))
-  if (action.kind === 'none') return true
-  if (action.kind === 'push') {
+  const isLess = change.lost.includes(station)
+  if (lines.some(isCooking) || (returned.length && (isLess || !lines.length))) {
     const isBack = change.back.includes(station)
     if (isBack && !(await takeBack(till, orderId, await openAt(telling, station)))) return false
     return isDone(await kdsPush(till, ticketOf(telling, dishes)))
   }
+  if (!lines.length && !isLess) return true
   const open = await openAt(telling, station)
-  if (action.status === 'cancelled') {
-    // Of what nobody has on the bill any more: the next dish of its kind would be taken for it.
-    const served = isActive(till.db, orderId) ? await servedAt(till, orderId, station) : []
-    return setTickets(till, orderId, open && [...open, ...served], 'cancelled')
+  if (isLess) {
+    // Of what has left the bill, the next dish of its kind would be taken for it. What was marked ready here is still wanted.
+    const wanted = lines.length ? finishedOf(till.db, orderId) : new Set()
+    const rest = open && [...open, ...(await servedAt(till, orderId, station))]
+    return setTickets(till, orderId, rest && rest.filter(({ id }) => !wanted.has(id)), 'cancelled')
   }
   const theirs = sentElsewhere(open, station)
   const all = { station, lines: [], returned: [...returned, ...theirs] }
   if (theirs.length && !isDone(await kdsPush(till, ticketOf(telling, all)))) return false
-  return setTickets(till, orderId, open, action.status)
+  const isServed = lines.every(({ status }) => status === 'served')
+  return setTickets(till, orderId, open, isServed ? 'served' : 'ready')
 }
 
 /** Null when nobody knows. */
@@ -253,19 +254,6 @@ function ticketOf({ orderId, heading }: Telling, { station, lines, returned }: S
     // The list leaves out what its cooks have finished: without what came back, a new dish would be taken for that.
     items: [...returned, ...open.map((line) => ({ ...listedDish(line), station }))],
   }
-}
-
-type StationAction =
-  { kind: 'push' } | { kind: 'status'; status: 'ready' | 'served' | 'cancelled' } | { kind: 'none' }
-
-/** What a station's ticket needs, from the states of its lines. */
-function kdsStationAction(statuses: readonly LineStatus[], lostLine: boolean): StationAction {
-  if (statuses.some((status) => isCooking({ status }))) return { kind: 'push' }
-  const done = statuses.filter((status) => status === 'ready' || status === 'served')
-  if (done.length) {
-    return { kind: 'status', status: done.every((status) => status === 'served') ? 'served' : 'ready' }
-  }
-  return lostLine ? { kind: 'status', status: 'cancelled' } : { kind: 'none' }
 }
 
 /** The order's open tickets of a station. */

@@ -53,7 +53,7 @@ export function keepReturned(
   const dish = read.find((dish) => dish.line === id && dish.status !== 'served')
   const returned: Returned = {
     id: randomUUID(),
-    ...(dish && { dish: { ...dish, qty: units < qty ? units : dish.qty, status: 'served' } }),
+    ...(dish && { dish: { ...dish, qty: units < qty ? units : dish.qty, status: 'served', toMake: [] } }),
     ...(line &&
       isCooking(line) && {
         listed: { ...listedDish({ ...line, qty: units }), station: stationFinder(tx, lines)(line) },
