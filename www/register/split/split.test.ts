@@ -269,23 +269,38 @@ test('a share that was paid at another till is one less here, too', async () => 
   expect(shares()).toMatchObject({ slice: 2, share: 10, left: 30 })
 })
 
-test('a card that pays a share while another guest pays his elsewhere waits for the next try', async () => {
-  await table(['pizza', 40])
+test.each<[string, 'equal' | 'items', string, string[]]>([
+  ['another guest pays his share', 'equal', 'paid', ['cash 10', 'card_debit 10']],
+  ['another guest pays his dish', 'items', 'paid', ['cash 10', 'card_debit 30']],
+  ['a dish comes off: it pays the smaller share with the next try', 'equal', 'removed', ['card 7.5']],
+])('while a card pays a part, at another till %s', async (_, mode, what, paid) => {
+  await table(['pizza', 30], ['beer', 10])
   const { store, now } = await split()
+  now().choose(mode)
   now().setPeople(4)
+  now().take(idOf('pizza'), 1)
   await now().proceed()
   const payment = createPayment(partPayable(store, now().part!)).getState
   payment().validate()
   await vi.waitFor(() => expect(payment().card?.step).toBe('manual'))
-  const share = { split_mode: 'equal', split_people: 4, split_paid_slices: 1 }
+  const beer = idOf('beer')
   const create = shell.answers['db:receipts:create']! as (sale: object) => Promise<unknown>
-  await create({ order_id: order, total: 10, payments: [{ media: 'cash', amount: 10 }], ...share })
+  if (what === 'removed') await shop.orders['db:order-items:remove'](beer)
+  else
+    await create({
+      ...{ order_id: order, total: 10, payments: [{ media: 'cash', amount: 10 }], split_mode: mode },
+      ...(mode === 'equal'
+        ? { split_people: 4, split_paid_slices: 1 }
+        : { split_lines: [{ order_item_id: beer, product_name: 'Beer', qty: 1, unit_price: 10 }] }),
+    })
   payment().cardAccepted()
   await vi.waitFor(() => expect([payment().card, payment().busy]).toEqual([null, false]))
-  expect(message()).toBe(translator.t('tables.changed_elsewhere'))
-  now().leavePart()
-  await now().proceed()
-  expect(payments()).toEqual(['cash 10', 'card 10'])
+  if (what === 'removed') {
+    expect(message()).toBe(translator.t('tables.changed_elsewhere'))
+    now().leavePart()
+    await now().proceed()
+  }
+  expect(payments()).toEqual(paid)
 })
 
 test('the page was loaded again while a card paid a share: the next one is as large', async () => {

@@ -1,5 +1,5 @@
 import { messageOf } from '@zoltpos/pos-core/message-of'
-import { r2 } from '@zoltpos/pos-core/money'
+import { r2, toCents } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { chargeId, sumChange, sumPayments } from '@zoltpos/pos-core/payments'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
@@ -93,17 +93,16 @@ export const createSplit = () =>
       }
     }
 
-    async function record(part: Part, close?: CloseRecord): Promise<boolean> {
+    async function record(asked: Part, close?: CloseRecord): Promise<boolean> {
       const release = holdIdle('receipt')
       screen.setState({ closingTicket: true })
       try {
+        await fireUnsent(asked)
+        const part = (await readOrder()) ? partNow(asked) : asked
+        if (!part) return await lookAgain(t('tables.changed_elsewhere'))
         const { prepaidLines, cashRounding } = screen.getState()
         const { used, left } = paymentsFor(part, prepaidLines)
         const charged = charge(part, close, used, cashRounding)
-        await fireUnsent(part)
-        // Something was taken off while the guest looked for money.
-        if ((await readOrder()) && currentShares(get()).left < part.left - NOTHING)
-          return await lookAgain(t('tables.changed_elsewhere'))
         if (close && close.cash > 0) void openDrawer()
         const answer = await askForReceipt({
           ...requestOf(get(), part),
@@ -130,6 +129,13 @@ export const createSplit = () =>
         screen.setState({ closingTicket: false })
         release()
       }
+    }
+
+    /** Others may have paid while the guest looked for money. Null: something was taken off, and he has to give less. */
+    function partNow(asked: Part): Part | null {
+      const { left, next } = currentShares(get())
+      if (left >= asked.left - NOTHING) return asked
+      return toCents(next.amount) === toCents(asked.amount) ? next : null
     }
 
     /** What it settled stands with the order. */
