@@ -399,10 +399,11 @@ test('a happy hour leaves less to pay than the bottles are worth: the customer g
   written(await pay('o1', 0, { payments: [], promo_total: 2.5 }))
 })
 
-test.each<[string, number, number, Partial<SaleRequest>]>([
+test.each<[string, number, number, number, Partial<SaleRequest>]>([
   [
     'his own',
     9.4,
+    5,
     0.3,
     {
       split_mode: 'items',
@@ -413,22 +414,40 @@ test.each<[string, number, number, Partial<SaleRequest>]>([
       })),
     },
   ],
-  ['half of all', 7.05, 0.45, { split_mode: 'equal', split_people: 2 }],
-])('a guest paid with %s bottles: what is left of them is paid out once', async (_, total, cash, part) => {
-  const { order, pay, orders } = open()
-  const bottles = {
-    product_id: null,
-    product_name: 'VIDANGE Cola',
-    bottles: 'returned',
-    unit_price: -0.3,
-    vat_rate: 0,
-  }
-  order('o1', [{}, { unit_price: 5 }, bottles, { ...bottles, qty: 2 }])
-  written(await pay('o1', total, part))
-  // Nothing is left of the other dish, either.
-  await orders['db:orders:update']('o1', { discount_type: 'fixed', discount_value: 10 })
-  expect(await orders['db:orders:give-back']('o1')).toMatchObject({ cash })
-  expect(await orders['db:orders:give-back']('o1')).toMatchObject({ cash: 0 })
+  ['half of all', 7.05, 7.5, 0.45, { split_mode: 'equal', split_people: 2 }],
+])(
+  'a guest paid with %s bottles: what is left of them is paid out once',
+  async (_, total, rest, cash, part) => {
+    const { order, pay, orders } = open()
+    const bottles = {
+      product_id: null,
+      product_name: 'VIDANGE Cola',
+      bottles: 'returned',
+      unit_price: -0.3,
+      vat_rate: 0,
+    }
+    order('o1', [{}, { unit_price: 5 }, bottles, { ...bottles, qty: 2 }])
+    written(await pay('o1', total, part))
+    // Nothing is left of the other dish, either.
+    await orders['db:orders:update']('o1', { discount_type: 'fixed', discount_value: rest })
+    expect(await orders['db:orders:give-back']('o1')).toMatchObject({ cash })
+    expect(await orders['db:orders:give-back']('o1')).toMatchObject({ cash: 0 })
+  },
+)
+
+test('a discount lowers what is left to pay: of money that receipts have, nobody would hand it out', async () => {
+  const { order, pay, part, orders, due } = open()
+  order('o1', [{}, {}], { type: 'takeaway', pickup_time: '20:00' })
+  const discount = (value: number) =>
+    orders['db:orders:update']('o1', { discount_type: 'percent', discount_value: value })
+  written(await pay('o1', 10, part('o1-1', 1, 10)))
+  expect(await discount(20)).toEqual({ ok: true })
+  written(await pay('o1', due()))
+  expect(await discount(30)).toEqual({ ok: false, reason: 'has_payments', amount: 16 })
+  expect(await orders['db:orders:set-coupon']('o1', { code: 'SUMMER', euros: 1 })).toMatchObject({
+    ok: false,
+  })
+  expect(orders['db:orders:get']('o1')).toMatchObject({ total: 16, discount_value: 20, prepaid_total: 0 })
 })
 
 test.each([

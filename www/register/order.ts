@@ -9,6 +9,7 @@ import { oneAtATime } from '../shell/turns'
 import { uiError } from '../state/dialogs'
 import { currentBill, parsePrepaidLines } from './cart/bill'
 import { useCartStore } from './cart/cart'
+import { sayCharged } from './cart/charged'
 import { afterSaves, persistAllNewItems, persistOrder, writeCart } from './cart/saving'
 import { keepCharge, toHandBack } from './closing/money-taken'
 import { moneyElsewhereText } from './closing/sale-refusal'
@@ -224,7 +225,8 @@ export async function changeOrder(
 ): Promise<boolean> {
   const answer = orderId && (await api.updateOrder(orderId, patch))
   if (!answer || answer.ok) return true
-  if (!tellOtherMode(answer)) tell('err', translator.t('tables.paid_elsewhere'), 4000)
+  if (answer.reason === 'has_payments') sayCharged(answer.amount)
+  else if (!tellOtherMode(answer)) tell('err', translator.t('tables.paid_elsewhere'), 4000)
   return false
 }
 

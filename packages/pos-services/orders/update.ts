@@ -18,6 +18,7 @@ import { settleOrderInventory } from './bill/stock'
 import { inTurnOfOrders } from './bill/turn'
 import { cancelRefusal } from './cancel'
 import { customerRefusal, returnPoints } from './customer'
+import { unlessMoneyBack } from './money/charged-lines'
 import { releaseCreditNotes, takeCreditNotes } from './money/credit-notes'
 import { leftOfOrder } from './money/due'
 import { closeWhenFetched, isToBeMade, returnSparePoints } from './money/ending'
@@ -122,11 +123,17 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
     // That it is paid is nothing to them.
     if (status !== 'closed') keepForCooks(till, tx, orderId)
     const stamped = { ...fields, updated_at: now, ...(ending && !isOver && { closed_at: now }) }
-    const update = buildUpdate('orders', stamped, WRITABLE, orderId)
-    if (update) tx.prepare(update.sql).run(...update.params)
-    // The floor plan shows what is left to pay.
-    if (!isOver && ('discount_type' in fields || 'discount_value' in fields)) recalcOrderTotal(tx, orderId)
-    else tx.prepare('UPDATE orders SET version = version + 1 WHERE id = ?').run(orderId)
+    const isDiscounted = !isOver && ('discount_type' in fields || 'discount_value' in fields)
+    const write = () => {
+      const update = buildUpdate('orders', stamped, WRITABLE, orderId)
+      if (update) tx.prepare(update.sql).run(...update.params)
+      // The floor plan shows what is left to pay.
+      if (isDiscounted) recalcOrderTotal(tx, orderId)
+      else tx.prepare('UPDATE orders SET version = version + 1 WHERE id = ?').run(orderId)
+    }
+    if (!isDiscounted) write()
+    else if (!unlessMoneyBack(till, tx, orderId, write))
+      return { ok: false, reason: 'has_payments', amount: order.paid_amount }
     if (!isOver && ('type' in fields || 'price_list' in fields)) {
       const rated = tx.attempt(() => applyServiceVat(tx, orderId))
       if (!rated.ok) till.log.error('[vat] service', rated.error)

@@ -7,6 +7,7 @@ import { playScanSound } from '../../shell/i18n/sounds'
 import { translator } from '../../shell/i18n/translator'
 import { oneAtATime } from '../../shell/turns'
 import { useCartStore } from '../cart/cart'
+import { sayCharged } from '../cart/charged'
 import { persistAllNewItems } from '../cart/saving'
 import { catalogueIndex } from '../catalogue/catalogue'
 import { type CouponAnswer, couponReasonKey } from '../codes/coupon-reasons'
@@ -57,8 +58,9 @@ export const applyCouponCode = oneAtATime(async (code: string): Promise<boolean>
   await persistAllNewItems()
   const kept = await keepCoupon({ code, discount })
   if (!kept.ok) {
+    if (kept.reason === 'has_payments') sayCharged(screen.getState().orderMeta.paid_amount)
     // The order has ended meanwhile, at another till.
-    if (!tellOtherMode(kept)) tell('err', t('tables.paid_elsewhere'), 4000)
+    else if (!tellOtherMode(kept)) tell('err', t('tables.paid_elsewhere'), 4000)
     return false
   }
   playScanSound()
@@ -74,7 +76,9 @@ function refusalText(answer: CouponAnswer, code: string): string {
 }
 
 /** The order keeps it too: another till or the next start find the same bill. */
-async function keepCoupon(coupon: { code: string; discount: number } | null): Promise<{ ok: boolean }> {
+async function keepCoupon(
+  coupon: { code: string; discount: number } | null,
+): Promise<{ ok: boolean; reason?: string }> {
   const { orderId } = useCartStore.getState()
   if (!orderId) return { ok: false }
   const kept = coupon && { code: coupon.code, euros: coupon.discount }

@@ -77,9 +77,20 @@ export function unlessOverpaid<T>(tx: Tx, orderId: string, now: number, most: nu
   return changed
 }
 
-/** Changes lines, or takes them off, unless money would have to go back for that. False: nothing has changed. */
-export function changeUncharged(
+/** Changes a bill, unless money would have to go back for that. False: nothing has changed. */
+export function unlessMoneyBack(
   { clock }: Pick<Till, 'clock'>,
+  tx: Tx,
+  orderId: string,
+  change: () => void,
+): boolean {
+  const now = clock.now()
+  return unlessOverpaid(tx, orderId, now, overpaid(tx, orderId, now), change).ok
+}
+
+/** The same of lines that change or go. */
+export function changeUncharged(
+  till: Pick<Till, 'clock'>,
   tx: Tx,
   lines: readonly OrderLine[],
   next: PricedLine | null,
@@ -92,8 +103,7 @@ export function changeUncharged(
     return true
   }
   if (less.some((line) => isBelowCharged(tx, line, next))) return false
-  const now = clock.now()
-  return unlessOverpaid(tx, orderId, now, overpaid(tx, orderId, now), change).ok
+  return unlessMoneyBack(till, tx, orderId, change)
 }
 
 /** What receipts have settled of each line: this till's, and those that another one tells of. */
