@@ -1,3 +1,5 @@
+import { testCloud } from '@zoltpos/cloud-sync/line/testing'
+import { buildLocalKdsTickets } from '@zoltpos/lan/peers/kitchen'
 import type { OrderOrigin } from '@zoltpos/pos-services/orders/bill/answers'
 import { writePhoneOrder } from '@zoltpos/pos-services/orders/outside/phone-order'
 import { chargeOnce } from '@zoltpos/pos-services/orders/peers/paid-there'
@@ -7,6 +9,7 @@ import { expect, test } from 'vitest'
 import { closureChannels } from '../closures/channels'
 import { autoZ } from '../closures/close'
 import { customerChannels } from '../customers/channels'
+import { openPrinters } from '../orders/testing'
 import { written } from '../receipts/testing'
 import { tableChannels } from '../tables/channels'
 import { terminalChannels } from '../terminals/channels'
@@ -65,6 +68,21 @@ test("whoever practises charges no guest's card", async () => {
   expect(await terminals['payterm:pay'](1000, 'refund')).toMatchObject(training)
   till.settings.set('fdm.training', '0')
   expect(await terminals['viva:pay'](1000, null)).toEqual({ ok: false, code: 'NOT_CONFIGURED' })
+})
+
+test('cooks read on paper, on displays and at other tills that nobody eats what is practised', async () => {
+  const { till, real, practice, orders } = await openSchool()
+  const { printer, papers } = openPrinters('kitchen')
+  const cloud = testCloud()
+  Object.assign(till, { printer, cloud })
+  await orders['db:orders:update'](practice, { notes: 'No nuts!' })
+  await orders['db:orders:fire-all'](practice, CASHIER.id)
+  await till.clock.advance(900)
+  const note = 'FORMATION : NE PAS PRÉPARER\nNo nuts!'
+  expect(papers).toMatchObject([{ text: expect.arrayContaining(['1 x Pizza', note]) }])
+  expect(cloud.asked.find(({ path }) => path.endsWith('/kds/push'))?.body).toMatchObject({ note })
+  const tickets = buildLocalKdsTickets(till.db).map((ticket) => [ticket.local_ref, ticket.note])
+  expect(Object.fromEntries(tickets)).toEqual({ [real]: null, [practice]: note })
 })
 
 test('practice ends as practice, and what was begun so is never paid for real', async () => {

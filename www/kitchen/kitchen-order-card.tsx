@@ -64,6 +64,7 @@ export function KitchenOrderCard({ entry }: { entry: KitchenOrder }) {
         ]}
       >
         {order.type === 'takeaway' && <Badge variant="info">{t('kitchen.takeaway_badge')}</Badge>}
+        {order.training === 1 && <Badge variant="warning">{t('pos.special.old_ticket_training')}</Badge>}
       </TicketRefs>
       <Places className="goes-on min-h-0 overflow-y-auto">
         {groups.map(([course, lines]) => (

@@ -1,5 +1,6 @@
 import type { Db } from '@zoltpos/local-db/store'
 import type { Fields } from '@zoltpos/pos-core/fields'
+import { noteForCooks } from '@zoltpos/pos-services/kitchen/comanda'
 import { keepForCooks, tellCooks } from '@zoltpos/pos-services/kitchen/cooks'
 import {
   isCooking,
@@ -8,7 +9,6 @@ import {
   listedDish,
   stationFinder,
 } from '@zoltpos/pos-services/kitchen/lines'
-import { orderNote } from '@zoltpos/pos-services/kitchen/ticket'
 import type { KitchenLine } from '@zoltpos/pos-services/orders/bill/answers'
 import type { Till } from '@zoltpos/till/till'
 
@@ -18,6 +18,7 @@ interface KitchenOrder {
   customer_name: string | null
   table_name: string | null
   notes: string | null
+  training: 0 | 1
 }
 
 interface PeerKitchenTicket {
@@ -33,7 +34,7 @@ interface PeerKitchenTicket {
   item_ids: string[]
 }
 
-const COOKING = `SELECT o.id, o.created_at, o.customer_name, o.notes, t.name AS table_name
+const COOKING = `SELECT o.id, o.created_at, o.customer_name, o.notes, o.training, t.name AS table_name
   FROM orders o LEFT JOIN tables t ON t.id = o.table_id
   WHERE EXISTS (SELECT 1 FROM order_items i WHERE i.order_id = o.id AND i.status IN ('sent', 'preparing'))`
 
@@ -72,7 +73,7 @@ function ticketsOf(db: Db, order: KitchenOrder, lines: ReturnType<typeof linesFo
       local_ref: order.id,
       table_name: order.table_name,
       customer_name: order.customer_name,
-      note: orderNote(order),
+      note: noteForCooks(db, order),
       station,
       created_at: order.created_at,
       status: 'new',

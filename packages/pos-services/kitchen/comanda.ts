@@ -1,8 +1,11 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
+import { jointNote } from '@zoltpos/pos-core/joint-note'
 import { localStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
+import type { Order } from '../orders/bill/order'
 import { comandaLabels, isSameName } from './labels'
+import { orderNote } from './ticket'
 
 interface Heading {
   table_name: string | null
@@ -75,3 +78,7 @@ export function nameForCooks(till: Pick<Till, 'db' | 'clock'>, tx: Tx, orderId: 
     .run(orderId, who, sent)
   if (changes) tx.prepare("DELETE FROM kitchen_named WHERE at < datetime('now', '-7 days')").run()
 }
+
+/** What cooks read of the whole order. Nobody eats what somebody practises with. */
+export const noteForCooks = (db: Db, order: Pick<Order, 'notes' | 'customer_name' | 'training'>) =>
+  jointNote([order.training ? comandaLabels(db).practice : null, orderNote(order)])

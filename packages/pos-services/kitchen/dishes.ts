@@ -6,7 +6,6 @@ import type { Dish } from './difference'
 import { isCooking, linesOfOrder, stationFinder } from './lines'
 import { type Heading, headingOf } from './push'
 import { returnedOf } from './returned'
-import { orderNote } from './ticket'
 
 /** What the cooks have of an order. */
 export interface Read {
@@ -45,5 +44,5 @@ export function sentDishes(db: Db, orderId: string): Read {
     dishes.set(id, { ...of, name, qty, note: notes, course: course ?? 1, addOns: [], toMake })
   }
   const sent = new Set([...dishes.values()].filter(({ status }) => status !== 'pending'))
-  return { heading, note: orderNote(heading), dishes: [...returned, ...sent] }
+  return { heading, note: heading.note, dishes: [...returned, ...sent] }
 }

@@ -29,6 +29,8 @@ export interface ComandaLabels {
   notWanted: string
   /** On paper that a till which stopped may have printed before. */
   again: string
+  /** Below what somebody has only practised with. */
+  practice: string
   /** Where an order without a table comes from. */
   sources: Record<Source, string>
 }
@@ -49,6 +51,7 @@ const LABELS: Record<Language, ComandaLabels> = {
     gone: 'ANNULATION',
     notWanted: 'Ne plus préparer',
     again: 'PEUT-ÊTRE DÉJÀ REÇU',
+    practice: 'FORMATION : NE PAS PRÉPARER',
     sources: { takeaway: 'À emporter', delivery: 'Livraison', counter: 'Comptoir', dine_in: 'Sur place' },
   },
   nl: {
@@ -66,6 +69,7 @@ const LABELS: Record<Language, ComandaLabels> = {
     gone: 'ANNULERING',
     notWanted: 'Niet meer bereiden',
     again: 'MISSCHIEN AL ONTVANGEN',
+    practice: 'TRAINING: NIET BEREIDEN',
     sources: { takeaway: 'Afhaal', delivery: 'Levering', counter: 'Toog', dine_in: 'Ter plaatse' },
   },
   en: {
@@ -83,6 +87,7 @@ const LABELS: Record<Language, ComandaLabels> = {
     gone: 'CANCELLED',
     notWanted: 'No longer wanted',
     again: 'MAYBE RECEIVED BEFORE',
+    practice: 'TRAINING: DO NOT PREPARE',
     sources: { takeaway: 'Takeaway', delivery: 'Delivery', counter: 'Counter', dine_in: 'Dine-in' },
   },
   it: {
@@ -100,6 +105,7 @@ const LABELS: Record<Language, ComandaLabels> = {
     gone: 'ANNULLAMENTO',
     notWanted: 'Da non preparare più',
     again: 'FORSE GIÀ RICEVUTO',
+    practice: 'FORMAZIONE: NON PREPARARE',
     sources: { takeaway: 'Asporto', delivery: 'Consegna', counter: 'Banco', dine_in: 'Al tavolo' },
   },
 }

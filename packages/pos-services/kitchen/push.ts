@@ -11,19 +11,18 @@ import {
 import type { Db } from '@zoltpos/local-db/store'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { STATIONS, type Station, type TicketStatus } from '@zoltpos/pos-core/kitchen-display'
-import type { OrderStatus } from '@zoltpos/pos-core/order-status'
 import type { Stop } from '@zoltpos/runtime/clock'
 import { inTurn, perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import { itemsOf } from '../kds/ticket'
 import type { KitchenLine } from '../orders/bill/answers'
-import { isActive } from '../orders/bill/order'
+import { isActive, type Order } from '../orders/bill/order'
 import { bcastTableForOrder } from '../orders/peers/announce'
+import { noteForCooks } from './comanda'
 import { noteDisplays } from './displays'
 import { isCooking, linesOfOrder, listedDish, stationFinder } from './lines'
 import { finishedThere, isTicketOf, openOn, servedTickets } from './listed'
 import { finishedOf, forgetFinished, keepFinished, type ReturnedDish, stillListed } from './returned'
-import { orderNote } from './ticket'
 import { noteDelivered, noteSettled, type Undelivered, undelivered } from './undelivered'
 
 const RETRY_MS = 10_000
@@ -58,21 +57,23 @@ export interface Heading {
   customer_name: string | null
   table_name: string | null
   cashier: string | null
-  notes: string | null
+  note: string | null
 }
 
 /** Null for an order that nobody will eat. */
 export function headingOf(db: Db, orderId: string): Heading | null {
   const order = db
-    .prepare<Heading & { status: OrderStatus }>(
-      `SELECT o.status, o.type, o.customer_name, t.name AS table_name, s.cashier_code AS cashier, o.notes
+    .prepare<Omit<Heading, 'note'> & Pick<Order, 'status' | 'customer_name' | 'notes' | 'training'>>(
+      `SELECT o.status, o.type, o.customer_name, t.name AS table_name, s.cashier_code AS cashier, o.notes,
+         o.training
        FROM orders o
        LEFT JOIN tables t ON t.id = o.table_id LEFT JOIN staff s ON s.id = o.staff_id WHERE o.id = ?`,
     )
     .get(orderId)
   if (!order) return null
-  const { status, ...heading } = order
-  return status === 'cancelled' && !isParked(db, orderId) ? null : heading
+  const { status, notes, training, ...heading } = order
+  if (status === 'cancelled' && !isParked(db, orderId)) return null
+  return { ...heading, note: noteForCooks(db, order) }
 }
 
 /** Its guest comes back for it. */
@@ -132,10 +133,11 @@ async function pushStation(till: Till, telling: Telling, dishes: StationDishes):
   if (!lines.length && !isLess) return true
   const open = await openAt(telling, station)
   if (isLess) {
+    if (!open) return false
     // Of what has left the bill, the next dish of its kind would be taken for it. What was marked ready here is still wanted.
     const wanted = lines.length ? finishedOf(till.db, orderId) : new Set()
-    const rest = open && [...open, ...(await servedAt(till, orderId, station))]
-    return setTickets(till, orderId, rest && rest.filter(({ id }) => !wanted.has(id)), 'cancelled')
+    const rest = [...open, ...(await servedAt(till, orderId, station))].filter(({ id }) => !wanted.has(id))
+    return setTickets(till, orderId, rest, 'cancelled')
   }
   const theirs = sentElsewhere(open, station)
   const all = { station, lines: [], returned: [...returned, ...theirs] }
@@ -249,7 +251,7 @@ function ticketOf({ orderId, heading }: Telling, { station, lines, returned }: S
     customer_name: heading.customer_name,
     station,
     cashier: heading.cashier ?? undefined,
-    note: orderNote(heading),
+    note: heading.note,
     local_ref: `${orderId}:${station}`,
     // The list leaves out what its cooks have finished: without what came back, a new dish would be taken for that.
     items: [...returned, ...open.map((line) => ({ ...listedDish(line), station }))],
