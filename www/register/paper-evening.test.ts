@@ -93,4 +93,4 @@ test('cooks who read nothing but paper make what is on the bills, dish by dish',
   const faults: string[] = []
   for (let seed = 1; seed <= 40; seed++) faults.push(...(await evening(seed)))
   expect(faults).toEqual([])
-}, 60_000)
+})

@@ -370,14 +370,13 @@ function audit(evening: Evening) {
   return [...evening.unseen, ...books.flaws]
 }
 
-test('on any evening each open bill is on a screen, and in the end receipts, money, cards, points and stock agree', {
-  timeout: EVENINGS * 5000,
-}, async () => {
-  for (let seed = FIRST; seed < FIRST + EVENINGS; seed++) {
+test.each(Array.from({ length: EVENINGS }, (_, at) => FIRST + at))(
+  'on evening %i each open bill is on a screen, and in the end receipts, money, cards, points and stock agree',
+  async (seed) => {
     const evening = openEvening(seed)
     await spend(evening)
-    const story = `evening ${seed}:\n${evening.log.join('\n')}`
+    const story = evening.log.join('\n')
     expect(audit(evening), story).toEqual([])
     expect(await auditReturns(evening), story).toEqual([])
-  }
-})
+  },
+)
