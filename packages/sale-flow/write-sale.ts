@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { cashStep } from '@zoltpos/bill/rounding'
 import { settledBy } from '@zoltpos/bill/settled'
+import type { OrderBill } from '@zoltpos/bill/totals'
 import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
 import { noteSalePoints } from '@zoltpos/cloud-sync/people/points-told'
 import {
@@ -21,7 +22,7 @@ import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { r2, roundToCashStep } from '@zoltpos/pos-core/money'
 import { normalizeMedia, type PaymentLine } from '@zoltpos/pos-core/payments'
-import { addSettled, openPartOf } from '@zoltpos/pos-core/settled'
+import { addSettled, openPartOf, type Settled } from '@zoltpos/pos-core/settled'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { vatOnReceipt } from '@zoltpos/pos-core/vat'
 import { applySaleLoyalty } from '@zoltpos/pos-services/customers/loyalty'
@@ -122,16 +123,22 @@ function receiptOf(
   till: Till,
   { order_id, total, payments, split_lines, request }: CheckedSale,
   signed: SaleSignature,
-): Omit<NewReceipt, 'settled'> {
+  { due, lines, settled }: OrderBill,
+  charged: Settled,
+): NewReceipt {
   const training = signed.fdm?.training === true
+  // Credit notes may have been trimmed since the register worked it out.
+  const isFree = !total && roundToCashStep(due, cashStep(till.db, request.cash_rounding)) === 0
+  const vat = isFree ? vatOnReceipt(openPartOf(lines, settled), 0) : request.vat_breakdown
   return {
+    settled: charged,
     order_id,
     payment_method: !payments.length && hasCredit(till.db, order_id) ? 'voucher' : request.payment_method,
     amount_cash: request.amount_cash,
     amount_card: request.amount_card,
     amount_change: request.amount_change,
     total,
-    vat_breakdown: signed.fdm?.vat ?? request.vat_breakdown ?? {},
+    vat_breakdown: signed.fdm?.vat ?? vat ?? {},
     notes: request.notes ?? null,
     fiscal_footer: fiscalFooterLines(signed),
     rt_ref: rtRefJson(signed.rt, till.clock.now()),
@@ -156,31 +163,35 @@ const hasCredit = (db: Db, orderId: string) =>
     )
     .get(orderId) !== undefined
 
+/** What the receipt settles of its bill; `lines` only where it doesn't sell the whole order. */
+function chargedOf(tx: Tx, asked: AskedSale, bill: OrderBill) {
+  const { order_id, total, request } = asked.sale
+  const chosen = chosenIn(tx, asked, bill)
+  const isPart = chosen !== null || Object.keys(bill.settled.qty).length > 0
+  return {
+    lines: isPart ? linesToSell(tx, order_id, bill, chosen) : null,
+    settled: settledBy(bill, { total, chosen, coin: cashStep(tx, request.cash_rounding) }),
+  }
+}
+
 function write(till: Till, tx: Tx, asked: AskedSale, signed: SaleSignature): WrittenSale {
   const { sale, verdict } = asked
+  const { order_id, total, payments, request } = sale
   const now = till.clock.now()
-  const receipt = receiptOf(till, sale, signed)
-  const { order_id, total, payment_method, training } = receipt
   // Before the receipt: what it settles is what the earlier ones have left.
-  const bill = billShown(tx, order_id, now, sale.request)
-  const chosen = chosenIn(tx, asked, bill)
-  const coin = cashStep(tx, sale.request.cash_rounding)
-  const due = bill.due
-  // Credit notes may have been trimmed since the register worked it out.
-  if (!total && roundToCashStep(due, coin) === 0 && !signed.fdm?.vat)
-    receipt.vat_breakdown = vatOnReceipt(openPartOf(bill.lines, bill.settled), 0)
-  const isPart = chosen !== null || Object.keys(bill.settled.qty).length > 0
-  const partSold = isPart ? linesToSell(tx, order_id, bill, chosen) : null
-  const settled = settledBy(bill, { total, chosen, coin })
-  const { id, receipt_number } = writeReceipt(tx, { ...receipt, settled }, sale.payments, {
-    now,
-    log: till.log,
-    verdict,
-  })
+  const bill = billShown(tx, order_id, now, request)
+  const charged = chargedOf(tx, asked, bill)
+  const receipt = receiptOf(till, sale, signed, bill, charged.settled)
+  const { training, payment_method } = receipt
+  const { id, receipt_number } = writeReceipt(tx, receipt, payments, { now, log: till.log, verdict })
   recomputePaidAmount(tx, order_id)
-  const { split_people } = sale.request
+  const { split_people } = request
   if (split_people) tx.prepare('UPDATE orders SET split_people = ? WHERE id = ?').run(split_people, order_id)
-  const gift = settleGiftHolds(tx, sale, training, { ...receipt, settled, before: bill.settled })
+  const gift = settleGiftHolds(tx, sale, training, {
+    ...receipt,
+    settled: charged.settled,
+    before: bill.settled,
+  })
   const document = recordFiscalDocument(tx, till, id, signed)
   if (!training) {
     tx.prepare("UPDATE settings SET value = ?, updated_at = ? WHERE key = 'receipt_counter'").run(
@@ -190,26 +201,22 @@ function write(till: Till, tx: Tx, asked: AskedSale, signed: SaleSignature): Wri
     applyOrderInventory(tx, order_id)
   }
   const sold = orderById(tx, order_id)!
-  returnSparePoints(till, tx, sold, sale.request)
+  returnSparePoints(till, tx, sold, request)
   if (receipt.cloud_status === 'pending') noteSalePoints(tx, id, sold.customer_id)
   if (!training) earnLoyalty(tx, till, id, sale)
   const order = orderById(tx, order_id)!
   keepTaken(tx, id, takenOf(order, sale, gift))
-  spendPayments(tx, order, sale.request.payments ?? sale.payments)
-  settleCharges(tx, order_id, sale.payments)
+  spendPayments(tx, order, request.payments ?? payments)
+  settleCharges(tx, order_id, payments)
   // With the receipt: an order that waited for somebody to close it would take in the next customer's goods.
-  const left = {
-    ...bill,
-    paid: r2(bill.paid + total),
-    settled: addSettled(bill.settled, settled),
-  }
-  const paid = closeWhenPaid(tx, order, now, () => leftOfBill(tx, left, sale.request))
+  const left = { ...bill, paid: r2(bill.paid + total), settled: addSettled(bill.settled, charged.settled) }
+  const paid = closeWhenPaid(tx, order, now, () => leftOfBill(tx, left, request))
   if (paid) forgetSigned(tx, order_id)
   // An order that ends with its only receipt goes on saying what that sold.
-  const lines = partSold ?? (paid ? null : orderLines(tx, order_id))
+  const lines = charged.lines ?? (paid ? null : orderLines(tx, order_id))
   // Entered at another till, the coupon may be news to this register.
-  const coupon_code = couponOn(tx, order_id) ?? sale.request.coupon_code
-  keepSalePricing(tx, id, bill, { ...sale.request, coupon_code }, lines)
+  const coupon_code = couponOn(tx, order_id) ?? request.coupon_code
+  keepSalePricing(tx, id, bill, { ...request, coupon_code }, lines)
   noteCompany(tx, now)
   // A variant's stock is taken as soon as it is in the cart.
   if (paid && training) releaseOrderVariants(tx, order_id)
