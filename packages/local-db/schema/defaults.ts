@@ -1,4 +1,4 @@
-import { languageOf } from '@zoltpos/pos-core/languages'
+import { defaultPriceListNames } from '@zoltpos/pos-core/price-list-names'
 import type { Tx } from '../store'
 import type { Step } from './version'
 
@@ -49,15 +49,6 @@ const firstStartSettings = (locale: string) =>
     ['business_type', 'restaurant'],
     ['onboarding_completed', '0'],
   ] as const
-
-const PRICE_LIST_NAMES = {
-  fr: ['Salle', 'À emporter', 'Livraison'],
-  en: ['Dine-in', 'Takeaway', 'Delivery'],
-  nl: ['Zaal', 'Afhalen', 'Bezorging'],
-  it: ['Sala', 'Asporto', 'Delivery'],
-}
-
-const defaultPriceListNames = (locale: string) => PRICE_LIST_NAMES[languageOf(locale)]
 
 function writeAbsent(tx: Tx, settings: readonly (readonly [string, string])[]) {
   const insert = tx.prepare('INSERT OR IGNORE INTO settings (key, value, updated_at) VALUES (?, ?, ?)')

@@ -1,6 +1,7 @@
 import { type CatalogPrices, grossPriceFor, hasScaleNumber } from '@zoltpos/pos-core/catalog'
 import { isPricedElsewhere } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { priceListNamesIn } from '@zoltpos/pos-core/price-list-names'
 import { translator } from '../../shell/i18n/translator'
 import { catalogueIndex } from '../catalogue/catalogue'
 import { withPrice } from '../codes/scan-codes'
@@ -133,4 +134,5 @@ export function switchPriceList(list: number) {
 }
 
 export const plLabel = (list: number): string =>
-  screen.getState().plNames[list - 1]?.trim() || translator.t('pos.price_list', { n: list })
+  priceListNamesIn(translator.language, screen.getState().plNames)[list - 1]?.trim() ||
+  translator.t('pos.price_list', { n: list })
