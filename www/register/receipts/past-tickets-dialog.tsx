@@ -231,7 +231,10 @@ function OneTicket({ tickets, ticket }: { tickets: PastTickets; ticket: Ticket }
       </header>
       {receipt.owed_back > 0 && (
         <Notice tone="warning">
-          {t('pos.special.old_ticket_paid_twice', { amount: formatMoney(receipt.owed_back) })}
+          {t('pos.special.old_ticket_paid_twice', {
+            amount: formatMoney(receipt.owed_back),
+            button: t('pos.refund.label'),
+          })}
         </Notice>
       )}
       <ul className="divide-y divide-border border-y text-sm">
