@@ -45,6 +45,9 @@ export function startMoreDevices({ tills, kitchenDisplay, dataDir, token, env, c
         }
         await invoke('cloud:sync-now', [])
       }
+      // A new display starts twice.
+      if (name !== KITCHEN) console.log(`Till ${name} is the one at ${message.base}\n`)
+      else if (isRestart || !isNew) console.log(`The kitchen's display is the one at ${message.base}\n`)
       if (name !== KITCHEN) await connected?.(invoke)
       // Somebody at the display may have made a till of it.
       else if (!isRestart) await becomeKitchenDisplay(invoke)
