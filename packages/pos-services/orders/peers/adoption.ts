@@ -140,12 +140,10 @@ function merge(
 ): Merged {
   const mine = new Map(linesOf(tx, orderId).map((line) => [line.id, line]))
   const told = new Set(theirs.map(({ id }) => id))
-  // Only a till that names what it deleted shows by its silence that it hasn't heard of a line.
-  const namesDeleted = Array.isArray(peer.deleted_ids) && (peer.items ?? []).every(({ id }) => id)
   const news = theirs.filter(
     ({ id, item }) => isLater(item, mine.get(id)) && !isElsewhere(tx, orderId, id, item),
   )
-  const gone = [...mine.keys()].filter((id) => deleted.has(id) || (!namesDeleted && !told.has(id)))
+  const gone = [...mine.keys()].filter((id) => deleted.has(id) || (!namesDeleted(peer) && !told.has(id)))
   // Whoever gave an empty order its first line gave it his mode.
   if (!mine.size && news.length && peer.training !== undefined)
     tx.prepare('UPDATE orders SET training = ? WHERE id = ?').run(peer.training === 1 ? 1 : 0, orderId)
@@ -171,28 +169,33 @@ function merge(
   if (isPartPaid && keepCharged(tx, mine, linesOf(tx, orderId), takenOff, unitsKept))
     recalcOrderTotal(tx, orderId)
 
-  const isNewThere = ({ id, revision }: OrderLine) => {
-    const item = theirs.find((line) => line.id === id)?.item
-    return !item || revision > (item.revision ?? revision)
-  }
   const order = orderById(tx, orderId)!
-  const hasMoreLines =
-    linesOf(tx, orderId).some(isNewThere) || (peer.items ?? []).some(({ id = '' }) => deleted.has(id))
+  const hasNewLines = isNewThere(linesOf(tx, orderId), theirs) || hasStill(peer, deleted)
   const wereApart =
-    (hasMoreLines && news.length + gone.length > 0) || taken.some(({ status }) => status !== 'pending')
+    (hasNewLines && news.length + gone.length > 0) || taken.some(({ status }) => status !== 'pending')
+  const isMorePaid = parts !== null && knowsMorePaid(tx, orderId, parts)
+  const hasNewTerms = (peer.terms_revision ?? Infinity) < order.terms_revision
   return {
     sent,
     unlisted: [...bereft, ...(wereApart ? [orderId] : [])],
-    hasMore:
-      namesDeleted &&
-      (hasMoreLines ||
-        (peer.terms_revision ?? Infinity) < order.terms_revision ||
-        (parts !== null && knowsMorePaid(tx, orderId, parts))),
+    hasMore: namesDeleted(peer) && (hasNewLines || hasNewTerms || isMorePaid),
     // A table that has paid and was left open there goes on with its meal.
-    paid:
-      paid && parts && knowsMorePaid(tx, orderId, parts) && closeWhenPaid(tx, order, nowMs) ? order : null,
+    paid: paid && isMorePaid && closeWhenPaid(tx, order, nowMs) ? order : null,
   }
 }
+
+/** Only a till that names what it deleted shows by its silence that it hasn't heard of a line. */
+const namesDeleted = ({ deleted_ids, items }: PeerOrder) =>
+  Array.isArray(deleted_ids) && (items ?? []).every(({ id }) => id)
+
+const hasStill = ({ items }: PeerOrder, deleted: ReadonlySet<string>) =>
+  (items ?? []).some(({ id = '' }) => deleted.has(id))
+
+const isNewThere = (lines: readonly OrderLine[], theirs: readonly AdoptedLine[]) =>
+  lines.some(({ id, revision }) => {
+    const item = theirs.find((line) => line.id === id)?.item
+    return !item || revision > (item.revision ?? revision)
+  })
 
 function openPeerOrder(tx: Tx, orderId: string, peer: PeerOrder) {
   const { table_id, type, guests, staff_id, items, training } = peer
