@@ -101,6 +101,22 @@ test('a card pays its part once, also when the page is loaded anew before the ca
   })
 })
 
+test('whoever comes back to the register at once finds no bill that he has just closed', async () => {
+  const tables = (enabled: boolean) => till.call('flags:set-bulk', [{ key: 'module.tables', enabled }])
+  await tables(true)
+  onTestFinished(async () => void (await tables(false)))
+  await tap(/^Pizza/)
+  await screen.page.reload()
+  await see('1 item')
+  await tap(/^Pay/)
+  await tap('Cash')
+  await tap(/^Take/)
+  await tap('Finish · New sale')
+  await tap('Counter sale')
+  await see('0 items')
+  expect(await screen.page.getByRole('region', { name: 'Open orders' }).count()).toBe(0)
+})
+
 test.each([
   [800, 1280, 'xlarge'],
   [1280, 800, 'xlarge'],

@@ -23,6 +23,8 @@ export function OpenOrders({ className }: { className?: string }) {
   const orders = useRested(waiting.filter(({ id }) => id !== onScreen))
   // biome-ignore lint/correctness/useExhaustiveDependencies: what was on screen before may wait now, or have ended.
   useEffect(() => void loadOrdersAtRegister(), [onScreen])
+  // Whoever comes back at once doesn't find the bill that he has just closed.
+  useEffect(() => () => void loadOrdersAtRegister(), [])
   const now = useNow(orders.length ? 30_000 : 0)
   if (!orders.length) return null
   return (
