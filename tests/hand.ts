@@ -43,6 +43,22 @@ export async function handOn(page: Page) {
   return { press, slide, lift, tap }
 }
 
+/** Somebody goes on typing or tapping, however busy this machine is, until the answered function is called. */
+export async function keepWorking(page: Page, at: 'keydown' | 'pointerup') {
+  const work = await page.evaluate(
+    (name) =>
+      Number(
+        setInterval(
+          () => dispatchEvent(name === 'keydown' ? new KeyboardEvent(name, { key: 'a' }) : new Event(name)),
+          50,
+        ),
+      ),
+    at,
+  )
+  await page.waitForTimeout(100)
+  return () => page.evaluate((work) => clearInterval(work), work)
+}
+
 export async function middleOf(target: Locator): Promise<Point> {
   await target.scrollIntoViewIfNeeded()
   const box = await target.boundingBox()

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { handOn, middleOf } from './hand'
+import { handOn, keepWorking, middleOf } from './hand'
 import { openScreen } from './screen'
 
 const dish = (name: string) => ({ qty: 1, name, note: null })
@@ -62,15 +62,14 @@ test('a ticket that loses dishes moves no other one while a hand works', async (
   const { page, tell } = await openDisplay(tickets)
   const place = () => page.getByRole('button', { name: 'Start' }).last().boundingBox()
   const before = await place()
-  const hand = await page.evaluate(() => Number(setInterval(() => dispatchEvent(new Event('pointerup')), 50)))
-  await page.waitForTimeout(100)
+  const rest = await keepWorking(page, 'pointerup')
   tickets[0]!.items.length = 1
   tickets[1]!.status = 'preparing'
   tickets.push(ticket('3', ['Pasta'], '6'))
   tell()
   await page.getByRole('button', { name: 'Ready' }).waitFor()
   expect(await page.getByRole('button', { name: 'Ready' }).boundingBox()).toEqual(before)
-  await page.evaluate((hand) => clearInterval(hand), hand)
+  await rest()
   await page.getByText('Steak').waitFor({ state: 'detached' })
 })
 

@@ -1,6 +1,6 @@
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { BUILTIN_DESIGNS } from '../www/designs/login-comptoir'
-import { handOn } from './hand'
+import { handOn, keepWorking } from './hand'
 import { openScreen } from './screen'
 
 type Screen = Awaited<ReturnType<typeof openScreen>>
@@ -51,14 +51,11 @@ test('money that has to go back waits for a resting hand, and for its own button
   const { page, emit } = screen
   const text = page.getByText('€42.50 has to go back to the guests')
   // Somebody types an allergy, which a dialog would cut off.
-  const hand = await page.evaluate(() =>
-    Number(setInterval(() => dispatchEvent(new KeyboardEvent('keydown', { key: 'a' })), 100)),
-  )
-  await page.waitForTimeout(100)
+  const rest = await keepWorking(page, 'keydown')
   emit('peer:events', { events: [], states: [], moneyLeft: 42.5, moneyLeftAt: '4' })
   await page.waitForTimeout(500)
   expect(await text.count()).toBe(0)
-  await page.evaluate((hand) => clearInterval(hand), hand)
+  await rest()
   await text.waitFor()
   // It is told once.
   await page.reload()
@@ -137,21 +134,31 @@ test('nobody takes over the till without a yes, and everybody sees it while it l
   await gone('Remote control by Marc')
 })
 
+/** Whether a tap reaches the next question's first button at the moment at which it appears. */
+const isPressableAtFirst = () =>
+  new Promise<boolean>((answer) => {
+    const look = (_: unknown, page: MutationObserver) => {
+      const button = document.querySelector('[role=alertdialog] button')
+      if (!button) return
+      page.disconnect()
+      const { x, y } = button.getBoundingClientRect()
+      answer(button.contains(document.elementFromPoint(x + 20, y + 20)))
+    }
+    new MutationObserver(look).observe(document.body, { childList: true, subtree: true })
+  })
+
 test('a question that comes by itself waits until nobody is tapping, and is not answered before it can be read', async () => {
   const { page, emit, called } = screen
   const before = called('rdp:decide').length
+  const rest = await keepWorking(page, 'pointerup')
   const request = { id: 'r9', technician_name: 'Nora', expires_in: 60 }
   emit('rdp:state', { enabled: true, requests: [request], session: null, host: { status: 'idle' } })
   const question = page.getByRole('alertdialog').filter({ hasText: 'Nora' })
-  for (let tap = 0; tap < 6; tap++) {
-    await page.mouse.click(640, 430)
-    expect(await question.count()).toBe(0)
-    await page.waitForTimeout(200)
-  }
-  await question.waitFor()
-  const allow = (await question.getByRole('button').first().boundingBox())!
-  await page.mouse.click(allow.x + 20, allow.y + 20)
-  expect(called('rdp:decide')).toHaveLength(before)
+  await page.waitForTimeout(1200)
+  expect(await question.count()).toBe(0)
+  const isPressable = page.evaluate(isPressableAtFirst)
+  await rest()
+  expect(await isPressable).toBe(false)
   await question.getByRole('button').last().click()
   await expect.poll(() => called('rdp:decide')).toHaveLength(before + 1)
   emit('rdp:state', { enabled: true, requests: [], session: null, host: { status: 'idle' } })
