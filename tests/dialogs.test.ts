@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { buildScreens } from '../tools/build'
-import { openScreen, scan } from './screen'
+import { openScreen, scan, scanSlowly } from './screen'
 
 const pages = mkdtempSync(join(tmpdir(), 'zoltpos-pages-'))
 let screen: Awaited<ReturnType<typeof openScreen>>
@@ -86,8 +86,7 @@ test.each([
 test('what a barcode reader types answers no question, however slow it is', async () => {
   const answer = await ask('confirm', 'Sure?')
   await scan(screen.page, '5410041001204')
-  await screen.page.keyboard.type('5410041001204', { delay: 90 })
-  await screen.page.keyboard.press('Enter')
+  await scanSlowly(screen.page, '5410041001204')
   await screen.page.keyboard.press('Escape')
   expect(await answer()).toBe(false)
 })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { startCounter } from './counter'
-import { scan } from './screen'
+import { scan, scanSlowly } from './screen'
 
 const openCounter = startCounter()
 
@@ -29,9 +29,8 @@ test('a barcode that a reader types into the search sells its article, and the s
 test('a slow reader pays no bill and sets no amount, and the till says that nothing was rung up', async () => {
   const { page, faults, tap } = await openCounter('/pos', 'barcode_scanner', 'retail_ui')
   await page.getByText('2 items').waitFor()
-  const scanSlowly = async () => {
-    await page.keyboard.type('5410041001204', { delay: 90 })
-    await page.keyboard.press('Enter')
+  const scanInVain = async () => {
+    await scanSlowly(page, '5410041001204')
     await page.getByText('5410041001204 was not rung up').waitFor()
     await page.getByText('was not rung up').waitFor({ state: 'detached' })
   }
@@ -39,13 +38,13 @@ test('a slow reader pays no bill and sets no amount, and the till says that noth
   await tap('Bar')
   const amount = page.getByRole('textbox')
   await amount.waitFor()
-  await scanSlowly()
+  await scanInVain()
   expect(await amount.inputValue()).toBe('')
   await page.keyboard.press('Escape')
 
   await tap('PAY')
   await tap('Cash')
-  await scanSlowly()
+  await scanInVain()
   await page.keyboard.press('Enter')
   await page.getByText('PAYMENT COMPLETED').waitFor()
   expect(await page.getByText('Change').count()).toBe(0)
@@ -85,8 +84,7 @@ test("a shop's reader sells whatever lies over the register, or says that it can
   await scan(page, '5410041001204')
   await page.getByText('2 items').waitFor()
   await pay()
-  await page.keyboard.type('5410041001204', { delay: 90 })
-  await page.keyboard.press('Enter')
+  await scanSlowly(page, '5410041001204')
   await page.getByText('1 item').waitFor()
   expect(faults).toEqual([])
 })

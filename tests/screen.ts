@@ -106,6 +106,20 @@ export async function openTillScreen(till: TillProcess, view: View = {}) {
 export const scan = (page: Page, code: string) =>
   Promise.all([...code, 'Enter'].map((key) => page.keyboard.press(key)))
 
+const SLOW_MS = 90
+
+/** One that takes its time, and no more: each key bears the time at which the reader typed it. */
+export async function scanSlowly(page: Page, code: string) {
+  const keyboard = await page.context().newCDPSession(page)
+  const began = Date.now()
+  for (const [at, key] of [...code, 'Enter'].entries()) {
+    await page.waitForTimeout(SLOW_MS)
+    const press = { key, text: key === 'Enter' ? '\r' : key, timestamp: (began + at * SLOW_MS) / 1000 }
+    await keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', ...press })
+    await keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press })
+  }
+}
+
 const PAGES = 'dist/www'
 
 function forward(base: string, asked: IncomingMessage, reply: ServerResponse) {
