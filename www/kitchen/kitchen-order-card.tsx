@@ -64,7 +64,6 @@ export function KitchenOrderCard({ entry }: { entry: KitchenOrder }) {
         ]}
       >
         {order.type === 'takeaway' && <Badge variant="info">{t('kitchen.takeaway_badge')}</Badge>}
-        {order.training === 1 && <Badge variant="warning">{t('pos.special.old_ticket_training')}</Badge>}
       </TicketRefs>
       <Places className="goes-on min-h-0 overflow-y-auto">
         {groups.map(([course, lines]) => (
@@ -80,6 +79,7 @@ export function KitchenOrderCard({ entry }: { entry: KitchenOrder }) {
           </section>
         ))}
       </Places>
+      {order.training === 1 && <TicketNote>{t('pos.special.old_ticket_training')}</TicketNote>}
       {order.notes && <TicketNote>{order.notes}</TicketNote>}
       <Button
         variant="success"
