@@ -2,7 +2,7 @@ import { r2 } from '@zoltpos/pos-core/money'
 import { reservedCodeKind } from '@zoltpos/pos-core/reserved-codes'
 import { type FormEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { formatMoney } from '../../format/money'
+import { formatAmount, formatMoney } from '../../format/money'
 import { api } from '../../shell/api'
 import type { TextKey } from '../../shell/i18n/keys'
 import { playScanSound } from '../../shell/i18n/sounds'
@@ -114,7 +114,7 @@ export default function GiftCardSale({ onClose }: DialogLife) {
               {...control}
               inputMode="decimal"
               className="h-14 text-2xl font-semibold tabular-nums"
-              placeholder="50.00"
+              placeholder={formatAmount(50)}
               value={value}
               onChange={({ target }) => {
                 setValue(target.value.replace(/[^\d.,]/g, ''))

@@ -4,7 +4,7 @@ import { CORRECTION_MEDIA, type Media, type PaymentLine, sumPayments } from '@zo
 import { rightsToCorrect } from '@zoltpos/pos-core/rights'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { formatMoney, typedMoney } from '../../format/money'
+import { formatAmount, formatMoney, typedMoney } from '../../format/money'
 import { type Answer, api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
 import { fiscalFailureText } from '../../state/fiscal-texts'
@@ -83,7 +83,7 @@ export function PaymentFix({ receiptId, total, paid, onCancel, onDone }: Payment
               inputMode="decimal"
               className="h-12 w-28 text-right tabular-nums"
               aria-label={t(`pos.media.${media}`)}
-              placeholder="0,00"
+              placeholder={formatAmount(0)}
               value={amounts[media] ?? ''}
               onChange={({ target }) => setAmounts({ ...amounts, [media]: target.value })}
             />
