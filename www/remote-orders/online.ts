@@ -113,6 +113,17 @@ export const answerOnlineOrder = ({ id }: OnlineOrder, action: 'ready' | 'reject
     if (action === 'reject' && !mayReject(entryOf('online', id))) return
     const answer = await resolveOnline(id, action).catch(() => null)
     if (!answer?.ok) return tellRefused(answer)
+    const orderId = entryOf('online', id)?.localOrderId
+    if (action === 'ready' && orderId) await readyAtCounter(orderId)
     answeredOnline.add(id)
     onlineBoard.remove(id)
   })
+
+/** Where it is handed over it would still be in preparation. Somebody may have done so already. */
+async function readyAtCounter(orderId: string) {
+  const order = await api.getOrderById(orderId).catch(() => null)
+  if (order?.status !== 'in-progress') return
+  await api
+    .updateOrder(orderId, { status: 'ready', expected_version: order.version })
+    .catch((error) => console.error('[online]', error))
+}

@@ -87,7 +87,7 @@ test.each([
   expect(laterPickup(pickup, minutes)).toBe(later)
 })
 
-test("a web order is cooked at the till's prices, and its source is asked again until it has heard", async () => {
+test("a web order is cooked at the till's prices, its source is asked until it has heard, and it is ready everywhere", async () => {
   const order = onlineOrder({
     id: 'w1',
     status: 'pending' as const,
@@ -118,6 +118,10 @@ test("a web order is cooked at the till's prices, and its source is asked again 
     ]),
   )
   expect(useInjectedOrdersStore.getState().entries['online:w1']).toMatchObject({ fired: true })
+
+  shell.answers['online:resolve'] = () => ({ ok: true })
+  await answerOnlineOrder(order, 'ready')
+  expect(shop.row('SELECT status FROM orders')).toEqual({ status: 'ready' })
 })
 
 test('what another till cooks is neither put off nor refused from here', async () => {
