@@ -89,7 +89,7 @@ export default function Takeaway() {
         ) : (
           <div className="m-auto p-8 text-center">
             <p className="text-xl font-semibold">{t('takeaway.select_order')}</p>
-            <p className="mt-1 text-muted-foreground">{t('takeaway.select_hint')}</p>
+            <p className="mt-1 text-muted-foreground portrait:hidden">{t('takeaway.select_hint')}</p>
           </div>
         )}
       </div>
