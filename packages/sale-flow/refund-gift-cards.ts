@@ -1,6 +1,6 @@
 import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
 import { isUploaded } from '@zoltpos/cloud-sync/receipts/receipt-upload'
-import { type GiftHold, queueGiftHoldReleases } from '@zoltpos/cloud-sync/tenders/gift-holds'
+import { type GiftHold, holdIdsOf, queueGiftHoldReleases } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import { queueRefunds } from '@zoltpos/cloud-sync/tenders/gift-refunds'
 import {
   giftCardHoldCloud,
@@ -138,9 +138,6 @@ export function giveCardsBack({ db, cloud }: Till, cards: CardsTakenBack) {
 }
 
 export function queueCardsBack(tx: Tx, { holds, debits }: CardsTakenBack) {
-  queueGiftHoldReleases(
-    tx,
-    holds.map(({ hold_id }) => hold_id),
-  )
+  queueGiftHoldReleases(tx, holdIdsOf(holds))
   queueRefunds(tx, debits)
 }

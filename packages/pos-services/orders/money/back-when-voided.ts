@@ -7,7 +7,7 @@ import { storedList } from '@zoltpos/local-db/stored-json'
 import { r2 } from '@zoltpos/pos-core/money'
 import { comparePayments, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
 import { paymentsKept } from '@zoltpos/receipt/payments-kept'
-import { receiptById } from '@zoltpos/receipt/receipt-row'
+import { type ReceiptRow, receiptById } from '@zoltpos/receipt/receipt-row'
 import { type OrderLine, orderById } from '../bill/order'
 import type { OrderCredit } from './points-and-coupons'
 import { isByCard, paymentsOn, writePayments } from './waiting-payments'
@@ -91,16 +91,30 @@ export const moveTaken = (tx: Tx, fromId: string, intoId: string) =>
 
 export function takenBy(db: Db, receiptId: string): Required<TakenByReceipt> {
   const row = db
-    .prepare<{ payments: string; debits: string; points: string }>(
-      'SELECT payments, debits, points FROM receipt_taken WHERE receipt_id = ?',
-    )
+    .prepare<Stored>('SELECT payments, debits, points FROM receipt_taken WHERE receipt_id = ?')
     .get(receiptId)
-  return {
-    payments: storedList<PaymentLine>(row?.payments),
-    debits: storedList<Debit>(row?.debits),
-    points: storedList<OrderCredit>(row?.points),
-  }
+  return readTaken(row)
 }
+
+type Stored = Record<keyof TakenByReceipt, string>
+
+const readTaken = (row?: Stored): Required<TakenByReceipt> => ({
+  payments: storedList<PaymentLine>(row?.payments),
+  debits: storedList<Debit>(row?.debits),
+  points: storedList<OrderCredit>(row?.points),
+})
+
+/** By each receipt of an order, be it voided or a refund. */
+const takenFor = (db: Db, orderId: string) =>
+  db
+    .prepare<Stored & Pick<ReceiptRow, 'id' | 'voided' | 'refund_of'>>(
+      `SELECT r.id, r.voided, r.refund_of, t.payments, t.debits, t.points
+       FROM receipt_taken t JOIN receipts r ON r.id = t.receipt_id WHERE t.order_id = ?`,
+    )
+    .all(orderId)
+    .map(({ id, voided, refund_of, ...row }) => ({ id, voided, refund_of, ...readTaken(row) }))
+
+const redeemsOf = (payments: readonly PaymentLine[]) => payments.flatMap(({ redeem_id }) => redeem_id ?? [])
 
 const isDebited = ({ redeem_id }: PaymentLine) => Boolean(redeem_id)
 
@@ -150,44 +164,31 @@ function withPayment(waiting: PaymentLine[], line: PaymentLine): PaymentLine[] {
 
 /** What credit notes have paid for an order that was taken up again: it goes back when that is cancelled here. */
 export const takenByVoided = (db: Db, orderId: string): number =>
-  db
-    .prepare<{ debits: string }>(
-      `SELECT t.debits FROM receipt_taken t JOIN receipts r ON r.id = t.receipt_id
-       WHERE t.order_id = ? AND r.voided = 1`,
-    )
-    .all(orderId)
-    .flatMap(({ debits }) => storedList<Debit>(debits))
+  takenFor(db, orderId)
+    .flatMap(({ voided, debits }) => (voided ? debits : []))
     .reduce((sum, debit) => sum + (typeof debit === 'string' ? 0 : debit.amount), 0)
 
 /** Nothing is sold after all: gift cards and credit notes get back what receipts took that are voided now. */
 export function refundTaken(tx: Tx, orderId: string): boolean {
-  const voided = tx
-    .prepare<{ id: string }>(
-      `SELECT r.id FROM receipt_taken t JOIN receipts r ON r.id = t.receipt_id WHERE t.order_id = ? AND r.voided = 1`,
-    )
-    .all(orderId)
+  const voided = takenFor(tx, orderId).filter(({ voided }) => voided)
   const given = voided.filter(({ id }) => refundTakenBy(tx, id)).length > 0
   return refundCreditNotes(tx, orderId) || given
 }
 
 /** Others may have paid their parts of the bill: who paid his with a gift card gets it back all the same, and pays again. */
 export function refundGiftCards(tx: Tx, orderId: string) {
-  const voided = tx
-    .prepare<{ id: string }>(
-      `SELECT r.id FROM receipt_taken t JOIN receipts r ON r.id = t.receipt_id
-       WHERE t.order_id = ? AND r.voided = 1 AND r.refund_of IS NULL`,
-    )
-    .all(orderId)
-  const debits = voided.flatMap(({ id }) =>
-    takenBy(tx, id).payments.flatMap(({ redeem_id }) => redeem_id ?? []),
+  const sales = takenFor(tx, orderId).filter(({ voided, refund_of }) => voided && !refund_of)
+  for (const { id } of sales) writeTaken(tx, id, [])
+  lowerGiftDebits(
+    tx,
+    orderId,
+    sales.flatMap(({ payments }) => redeemsOf(payments)),
   )
-  for (const { id } of voided) writeTaken(tx, id, [])
-  lowerGiftDebits(tx, orderId, debits)
 }
 
 export function refundTakenBy(tx: Tx, receiptId: string): boolean {
   const { payments, debits } = takenBy(tx, receiptId)
-  const all = [...debits.map(idOf), ...payments.flatMap(({ redeem_id }) => redeem_id ?? [])]
+  const all = [...debits.map(idOf), ...redeemsOf(payments)]
   tx.prepare('DELETE FROM receipt_taken WHERE receipt_id = ?').run(receiptId)
   queueRefunds(tx, all)
   return all.length > 0
@@ -195,14 +196,9 @@ export function refundTakenBy(tx: Tx, receiptId: string): boolean {
 
 /** All goods of an order are back. What a gift card paid beside its lines was refunded with them. */
 export function refundCreditNotes(tx: Tx, orderId: string): boolean {
-  const sales = tx
-    .prepare<{ id: string; debits: string }>(
-      `SELECT r.id, t.debits FROM receipt_taken t JOIN receipts r ON r.id = t.receipt_id
-       WHERE t.order_id = ? AND r.refund_of IS NULL AND t.debits <> '[]'`,
-    )
-    .all(orderId)
+  const sales = takenFor(tx, orderId).filter(({ refund_of, debits }) => !refund_of && debits.length)
   for (const { id, debits } of sales) {
-    queueRefunds(tx, storedList<Debit>(debits).map(idOf))
+    queueRefunds(tx, debits.map(idOf))
     writeDebits(tx, id, [])
   }
   return sales.length > 0
@@ -222,17 +218,11 @@ export type NoteLine = Pick<OrderLine, 'order_id' | 'credit_note'>
 
 /** What receipts of its order still have of the credit note of a line. A voided refund took its part anew. */
 export const debitsOfNote = (db: Db, line: NoteLine): (NoteDebit & { receiptId: string })[] =>
-  db
-    .prepare<{ id: string; debits: string }>(
-      `SELECT r.id, t.debits FROM receipt_taken t JOIN receipts r ON r.id = t.receipt_id
-       WHERE t.order_id = ? AND r.refund_of IS NULL`,
-    )
-    .all(line.order_id)
-    .flatMap(({ id: receiptId, debits }) =>
-      storedList<Debit>(debits).flatMap((debit) =>
-        typeof debit !== 'string' && isLineOfNote(line, debit) ? [{ ...debit, receiptId }] : [],
-      ),
-    )
+  takenFor(db, line.order_id).flatMap(({ id: receiptId, refund_of, debits }) =>
+    debits.flatMap((debit) =>
+      !refund_of && typeof debit !== 'string' && isLineOfNote(line, debit) ? [{ ...debit, receiptId }] : [],
+    ),
+  )
 
 /** The credit note of a line is to pay less for it, or nothing. Answers how much less. */
 export function lowerCreditNote(tx: Tx, line: NoteLine, euros: number): number {
