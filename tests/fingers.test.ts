@@ -226,6 +226,28 @@ test('each tap counts, and sells what lies there, while the back office sends ne
   await expect.poll(() => ordered(sale)).toEqual(['21 Espresso', '25 Chinotto'])
 })
 
+test('no article moves while a finger looks through the list', async () => {
+  const { page, hand } = await touchTill('/pos')
+  await page.getByRole('button', { name: 'Vini' }).tap()
+  const first = page.getByRole('button', { name: /€/ }).nth(1)
+  const name = await first.innerText()
+  const place = await middleOf(first)
+  await hand.press(1, place)
+  office.change(({ products }) => {
+    const wine = products.find(({ category_id }) => category_id === 'vini')!
+    products.push({ ...wine, id: 'novello', name: 'Novello', name_translations: null, sort_order: 0 })
+  })
+  const news = till.call('cloud:sync-now')
+  for (let step = 1; step <= 40; step++) {
+    await hand.slide(1, { x: place.x, y: place.y + 20 + (step % 5) })
+    await page.waitForTimeout(100)
+  }
+  await news
+  expect(await first.innerText()).toBe(name)
+  await hand.lift(1)
+  await expect.poll(() => first.innerText()).toContain('Novello')
+})
+
 test('whoever has sent an order, or taps beside a dialog, goes on at once', async () => {
   await switchModule('suite_service', false)
   const sale = await order(['Espresso'])

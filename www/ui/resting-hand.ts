@@ -4,7 +4,7 @@ import { useEffect, useReducer, useRef } from 'react'
 export const REST_MS = 800
 
 let touched = Number.NEGATIVE_INFINITY
-for (const name of ['pointerdown', 'pointerup', 'touchstart', 'touchend', 'keydown'])
+for (const name of ['pointerdown', 'pointerup', 'touchstart', 'touchmove', 'touchend', 'keydown'])
   globalThis.window?.addEventListener(
     name,
     () => {
