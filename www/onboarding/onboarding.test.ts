@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { shell } from '../shell/testing'
 import { useConfigStore } from '../state/config'
-import { storeChoices, UNTOUCHED } from './use-onboarding'
+import { knownChoices, storeChoices, UNTOUCHED } from './use-onboarding'
 
 beforeEach(() => shell.reset())
 
@@ -15,6 +15,14 @@ test('a shop that only pressed "continue" gets every module switched off', async
   expect(shell.settings).toEqual({ business_type: 'restaurant', onboarding_completed: '1' })
   expect(flags().length).toBeGreaterThan(20)
   expect(flags().filter(({ enabled }) => enabled)).toEqual([])
+})
+
+test('a till that was reset in Belgium stays Belgian when nobody says otherwise', async () => {
+  shell.answers['fiscal:profile:get'] = () => ({ country: 'BE', fiscalRequired: false })
+  await storeChoices(await knownChoices())
+  expect(shell.called('fiscal:profile:update')).toEqual([
+    [{ country: 'BE', currency: 'EUR', fiscal_required: false }],
+  ])
 })
 
 test('a set-up that broke off is not done', async () => {

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { setCountry } from '../format/locale'
 import { api } from '../shell/api'
@@ -40,6 +40,11 @@ export function useOnboarding() {
   const [choices, setChoices] = useState(UNTOUCHED)
   const [at, setAt] = useState(0)
   const [busy, setBusy] = useState(false)
+  useEffect(() => {
+    const begin = (known: Choices) => setChoices((before) => (before === UNTOUCHED ? known : before))
+    // Nobody has chosen a country, then.
+    knownChoices().then(begin, () => {})
+  }, [])
   const change = (patch: Partial<Choices>) => setChoices((before) => ({ ...before, ...patch }))
   return {
     choices,
@@ -67,6 +72,13 @@ export function useOnboarding() {
       setBusy(false)
     },
   }
+}
+
+/** A till that was reset still knows its country: a Belgian one that only "continues" goes on signing. */
+export async function knownChoices(): Promise<Choices> {
+  const profile = await api.fiscalProfileGet()
+  const country = COUNTRIES.find(({ code }) => code === profile?.country)?.code
+  return country ? { ...UNTOUCHED, country, fiscalRequired: profile.fiscalRequired } : UNTOUCHED
 }
 
 export async function storeChoices(choices: Choices) {
