@@ -2,6 +2,7 @@ import { testCloud } from '@zoltpos/cloud-sync/line/testing'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import type { PeerEvent } from '@zoltpos/pos-core/events'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
+import { utcStamp } from '@zoltpos/pos-core/time'
 import type { HandClock } from '@zoltpos/runtime/clock'
 import { testTill } from '@zoltpos/till/testing'
 import { createLan, type LanOptions } from './lan'
@@ -55,8 +56,9 @@ export function seat({ till }: ShopTill, orderId: string, price = 10) {
     tx.prepare("INSERT OR IGNORE INTO rooms (id, name) VALUES ('room', 'Room')").run()
     tx.prepare("INSERT OR IGNORE INTO tables (id, room_id, name) VALUES ('table-5', 'room', '5')").run()
     tx.prepare(
-      "INSERT INTO orders (id, type, status, table_id, total) VALUES (?, 'dine-in', 'in-progress', 'table-5', ?)",
-    ).run(orderId, price)
+      `INSERT INTO orders (id, type, status, table_id, total, created_at)
+       VALUES (?, 'dine-in', 'in-progress', 'table-5', ?, ?)`,
+    ).run(orderId, price, utcStamp(till.clock.now()))
     tx.prepare(
       "INSERT INTO order_items (id, order_id, product_name, qty, unit_price, status) VALUES (?, ?, 'Soup', 1, ?, 'sent')",
     ).run(`${orderId}-1`, orderId, price)
