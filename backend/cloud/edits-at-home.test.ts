@@ -123,6 +123,24 @@ test('what waits after a day without a line asks once what has changed at home',
   expect(pulls()).toBe(before + 1)
 })
 
+test('articles that are put into another order ask together what has changed at home', async () => {
+  let answer = () => {}
+  const until = new Promise<void>((done) => {
+    answer = done
+  })
+  office.fault({ path: '/api/sync/pull', times: 1, until })
+  const before = pulls()
+  const ids = office.shop.products.slice(0, 30).map(({ id }) => id)
+  for (const [place, id] of ids.entries()) {
+    call['db:products:update'](id, { sort_order: place + 50 })
+    await vi.waitUntil(() => pulls() > before)
+  }
+  answer()
+  await sendAll()
+  expect(ids.map((id) => there('products', id).sort_order)).toEqual(ids.map((_, place) => place + 50))
+  expect(pulls()).toBe(before + 2)
+})
+
 test('an article that is deleted by mistake and restored keeps the price that it got here', async () => {
   const mend = office.fault({ status: 503 })
   call['db:products:update']('spritz', { price: 7 })

@@ -104,10 +104,14 @@ const lastQuestion = perTill(() => ({ question: null as Question | null }))
 export const noteOutdated = (till: AskingTill, table: Table, id: string) =>
   void lastQuestion(till).question?.outdated.add(nameOf(table, id))
 
-function changesSince(till: AskingTill, since: string, row: string): Promise<CloudAnswer> {
-  const { question } = lastQuestion(till)
-  const serves = question && question.since <= since && !question.outdated.has(row)
-  return serves ? question.answer : ask(till, since)
+async function changesSince(till: AskingTill, since: string, row: string): Promise<CloudAnswer> {
+  const last = lastQuestion(till)
+  const { question } = last
+  if (!question) return ask(till, since)
+  if (question.since <= since && !question.outdated.has(row)) return question.answer
+  // Whoever comes while that is on its way asks together with the others.
+  await question.answer.catch(() => {})
+  return question === last.question ? ask(till, since) : changesSince(till, since, row)
 }
 
 function ask(till: AskingTill, since: string): Promise<CloudAnswer> {
