@@ -232,3 +232,18 @@ test.each(Object.keys(CHEATS))('a mark helps nobody who sells at a price of his 
   expect(codesOf(shop, id)).toHaveLength(1)
   expect(await shop.pay(id, 1)).toMatchObject({ reason: 'integrity_blocked' })
 })
+
+test('returned cups that were paid out for the most part are still sold at their price', async () => {
+  const shop = await openShop()
+  const { order, orders, pay, run, rows, publish } = shop
+  run("INSERT INTO products (id, name, price, vat_rate) VALUES ('cup', 'Cup', -0.5, 0)")
+  await publish({ p: { ...LIST.p, cup: [-50, -50, -50, 0, 1] } })
+  order('o1', [{}, { product_id: 'cup', product_name: 'Cup', qty: 30, unit_price: -0.5, vat_rate: 0 }])
+  expect(await orders['db:orders:give-back']('o1')).toMatchObject({ ok: true, cash: 5 })
+  expect(rows('SELECT qty, unit_price FROM order_items')).toEqual([
+    { qty: 1, unit_price: 10 },
+    { qty: 20, unit_price: -0.5 },
+  ])
+  expect(codesOf(shop, 'o1')).toEqual([])
+  expect(await pay('o1', 0, { payments: [] })).toMatchObject({ receipt_number: 1 })
+})

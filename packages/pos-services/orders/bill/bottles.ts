@@ -23,7 +23,9 @@ export function takeOffBottles(tx: Tx, orderId: string, euros: number) {
     paid = Math.max(0, r2(paid + lineNet(line)))
     const sold = numberOf(settled.qty[line.id])
     if (left > 0 || sold > 0) {
-      const [qty, price] = sold > 0 ? [sold - left / line.unit_price, line.unit_price] : [1, -left]
+      // An article keeps the price that the shop's list has for it.
+      const [qty, price] =
+        sold > 0 || line.product_id ? [sold - left / line.unit_price, line.unit_price] : [1, -left]
       // A deposit voucher is worth no more than what is left of its line.
       tx.prepare('UPDATE deposit_vouchers SET amount = ? WHERE item_id = ?').run(r2(-qty * price), line.id)
       tx.prepare('UPDATE order_items SET qty = ?, unit_price = ? WHERE id = ?').run(qty, price, line.id)
