@@ -50,7 +50,7 @@ function certificate(
     der(0x02, Buffer.from([1]), randomBytes(8)),
     ECDSA_SHA256,
     name(issuer),
-    list(time(Date.now() - DAY), time(Date.now() + 365 * DAY)),
+    list(time(Date.now() - DAY), time(Date.now() + 3650 * DAY)),
     name(subject),
     createPublicKey(key).export({ type: 'spki', format: 'der' }),
     der(0xa3, list(extension)),

@@ -7,7 +7,7 @@ const other = throwAwayAuthority('Other')
 const till = maker.issue('till')
 const none: StoredPems = { cert: '', key: '', ca: '' }
 const stored: StoredPems = { cert: till.cert, key: till.key, ca: maker.certificate }
-const YEARS = 5 * 365 * 86_400_000
+const YEARS = 20 * 365 * 86_400_000
 
 test('the files of a module are recognised by what is in them, in any order', () => {
   const files = [maker.certificate.replaceAll('\n', '\r\n'), `Bag Attributes\n${till.key}${till.cert}`]
