@@ -82,8 +82,7 @@ async function takeBackRest({ fiscal }: Till, orderId: string): Promise<OrderUpd
 }
 
 interface Written {
-  before: Order
-  order: Order | undefined
+  order: Order
   isPaid: boolean
   given: GivenBack | null
   /** What was given up with the bill. */
@@ -91,62 +90,12 @@ interface Written {
 }
 
 function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
-  const { expected_version: expected, give_up_rest: givesUp = false, given_up_by, origin, ...fields } = patch
-  const { status, customer_id: customerId } = fields
-  const cancelling = status === 'cancelled'
-  const ending = cancelling || status === 'closed'
-  if (status && !ending && isClosedByPeer(till.db, orderId)) return { ok: false, reason: 'paid_elsewhere' }
-
-  const now = isoStamp(till.clock.now())
-  const outcome = till.db.write((tx): OrderUpdated | Written | null => {
+  const { status, given_up_by } = patch
+  if (status && !isEnd(status) && isClosedByPeer(till.db, orderId))
+    return { ok: false, reason: 'paid_elsewhere' }
+  const outcome = till.db.write((tx) => {
     const order = orderById(tx, orderId)
-    if (!order) return null
-    if (typeof expected === 'number' && expected !== order.version) {
-      return { ok: false, reason: 'version conflict', currentVersion: order.version }
-    }
-    // The kitchen may finish a dish after its guests have paid: that must not seat them again. And what an order was
-    // sold as stands on its receipts.
-    const isOver = hasEnded(order.status)
-    if (isOver && (givesUp || changesSale(order, fields))) return { ok: false, reason: 'order_ended' }
-    const mode = otherMode(tx, order, !origin && isTraining(tx))
-    // What was practised can be cleared away at any time.
-    const mayEnd = cancelling ? mode === 'order_is_training' : !givesUp
-    if (mode && !(mayEnd && goesOn(order, fields))) return { ok: false, reason: mode }
-    if (fields.discount_value) beginInMode(tx, order)
-    const refusal = cancelling
-      ? cancelRefusal(till, tx, order)
-      : customerRefusal(till, tx, { ...order, status: status ?? order.status }, customerId)
-    if (refusal) return refusal
-    const settled = status === 'closed' && !isOver ? settleBill(till, tx, order, givesUp) : null
-    if (settled && 'ok' in settled) return settled
-
-    // That it is paid is nothing to them.
-    if (status !== 'closed') keepForCooks(till, tx, orderId)
-    const stamped = { ...fields, updated_at: now, ...(ending && !isOver && { closed_at: now }) }
-    const isDiscounted = !isOver && ('discount_type' in fields || 'discount_value' in fields)
-    const write = () => {
-      const update = buildUpdate('orders', stamped, WRITABLE, orderId)
-      if (update) tx.prepare(update.sql).run(...update.params)
-      // The floor plan shows what is left to pay.
-      if (isDiscounted) recalcOrderTotal(tx, orderId)
-      else tx.prepare('UPDATE orders SET version = version + 1 WHERE id = ?').run(orderId)
-    }
-    if (!isDiscounted) write()
-    else if (!unlessMoneyBack(till, tx, orderId, write))
-      return { ok: false, reason: 'has_payments', amount: order.paid_amount }
-    if (!isOver && ('type' in fields || 'price_list' in fields)) {
-      const rated = tx.attempt(() => applyServiceVat(tx, orderId))
-      if (!rated.ok) till.log.error('[vat] service', rated.error)
-    }
-    return {
-      before: order,
-      isPaid:
-        status === 'closed' ||
-        (status === 'ready' && closeWhenFetched(tx, orderById(tx, orderId)!, till.clock.now())),
-      order: orderById(tx, orderId),
-      given: cancelling ? giveBackHeld(till, tx, order) : returnPoints(till, tx, order, customerId),
-      lost: settled?.lost ?? 0,
-    }
+    return order && (refusalOf(till, tx, order, patch) ?? write(till, tx, order, patch))
   })
   if (outcome && 'ok' in outcome) return outcome
 
@@ -160,10 +109,70 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
       details: { amount: outcome.lost },
     })
   }
-  if (cancelling) tellCooks(till, orderId)
-  if (outcome?.isPaid && outcome.order) reportPaid(till, outcome.order)
-  else bcastTable(till, outcome?.order?.table_id)
+  if (status === 'cancelled') tellCooks(till, orderId)
+  if (outcome?.isPaid) reportPaid(till, outcome.order)
+  else bcastTable(till, outcome?.order.table_id)
   return { ok: true }
+}
+
+const isEnd = (status: OrderPatch['status']) => status === 'closed' || status === 'cancelled'
+
+/** What of the order a patch changes. */
+const changesIn = ({ expected_version, give_up_rest, given_up_by, origin, ...changes }: OrderPatch) => changes
+
+function refusalOf(till: Till, tx: Tx, order: Order, patch: OrderPatch): OrderUpdated | null {
+  const { status, expected_version: expected, give_up_rest: givesUp = false, origin } = patch
+  const changes = changesIn(patch)
+  if (typeof expected === 'number' && expected !== order.version)
+    return { ok: false, reason: 'version conflict', currentVersion: order.version }
+  // The kitchen may finish a dish after its guests have paid: that must not seat them again. And what an order was
+  // sold as stands on its receipts.
+  if (hasEnded(order.status) && (givesUp || changesSale(order, changes)))
+    return { ok: false, reason: 'order_ended' }
+  const isCancelled = status === 'cancelled'
+  const mode = otherMode(tx, order, !origin && isTraining(tx))
+  // What was practised can be cleared away at any time.
+  const mayEnd = isCancelled ? mode === 'order_is_training' : !givesUp
+  if (mode && !(mayEnd && goesOn(order, changes))) return { ok: false, reason: mode }
+  return isCancelled
+    ? cancelRefusal(till, tx, order)
+    : customerRefusal(till, tx, { ...order, status: status ?? order.status }, patch.customer_id)
+}
+
+function write(till: Till, tx: Tx, order: Order, patch: OrderPatch): OrderUpdated | Written {
+  const { status, customer_id: customerId, give_up_rest: givesUp = false } = patch
+  const changes = changesIn(patch)
+  const isOver = hasEnded(order.status)
+  if (patch.discount_value) beginInMode(tx, order)
+  const settled = status === 'closed' && !isOver ? settleBill(till, tx, order, givesUp) : null
+  if (settled && 'ok' in settled) return settled
+
+  // That it is paid is nothing to them.
+  if (status !== 'closed') keepForCooks(till, tx, order.id)
+  const now = isoStamp(till.clock.now())
+  const stamped = { ...changes, updated_at: now, ...(!isOver && isEnd(status) && { closed_at: now }) }
+  const isDiscounted = !isOver && ('discount_type' in changes || 'discount_value' in changes)
+  const change = () => {
+    const update = buildUpdate('orders', stamped, WRITABLE, order.id)
+    if (update) tx.prepare(update.sql).run(...update.params)
+    // The floor plan shows what is left to pay.
+    if (isDiscounted) recalcOrderTotal(tx, order.id)
+    else tx.prepare('UPDATE orders SET version = version + 1 WHERE id = ?').run(order.id)
+  }
+  if (!isDiscounted) change()
+  else if (!unlessMoneyBack(till, tx, order.id, change))
+    return { ok: false, reason: 'has_payments', amount: order.paid_amount }
+  if (!isOver && ('type' in changes || 'price_list' in changes)) {
+    const rated = tx.attempt(() => applyServiceVat(tx, order.id))
+    if (!rated.ok) till.log.error('[vat] service', rated.error)
+  }
+  const isFetched = () => closeWhenFetched(tx, orderById(tx, order.id)!, till.clock.now())
+  return {
+    isPaid: status === 'closed' || (status === 'ready' && isFetched()),
+    order: orderById(tx, order.id)!,
+    given: status === 'cancelled' ? giveBackHeld(till, tx, order) : returnPoints(till, tx, order, customerId),
+    lost: settled?.lost ?? 0,
+  }
 }
 
 /** For an order that ends as paid. Answers what stands against it, or what is given up with it. */
