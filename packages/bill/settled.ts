@@ -14,7 +14,7 @@ import type { OrderBill } from './totals'
 
 type Line = PricedLine & { id: string }
 
-export const wholeOf = (lines: readonly Line[]): Settled => ({
+const wholeOf = (lines: readonly Line[]): Settled => ({
   qty: Object.fromEntries(lines.map(({ id, qty }) => [id, numberOf(qty)])),
 })
 

@@ -8,7 +8,7 @@ export type Watched = Record<string, readonly string[]>
  * Counts the changes of some tables, whoever makes them: what was read at one count is still true at the same. Kept in
  * memory with the connection, so the file knows nothing of it.
  */
-export function countChanges(store: Store, name: string, tables: Watched): () => number {
+function countChanges(store: Store, name: string, tables: Watched): () => number {
   store.write((tx) => {
     tx.prepare('CREATE TEMP TABLE IF NOT EXISTS table_changes (name TEXT PRIMARY KEY, count INTEGER)').run()
     tx.prepare('INSERT INTO table_changes (name, count) VALUES (?, 0)').run(name)

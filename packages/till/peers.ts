@@ -3,7 +3,7 @@ import type { Fields } from '@zoltpos/pos-core/fields'
 import type { Clock } from '@zoltpos/runtime/clock'
 import { pause } from '@zoltpos/runtime/clock'
 
-export interface PeerQuestion {
+interface PeerQuestion {
   query?: Record<string, string>
   /** For what changes something there. */
   body?: object

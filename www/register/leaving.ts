@@ -46,7 +46,7 @@ export const leavePos = oneAtATime(async (): Promise<void> => {
 })
 
 /** False: it has payments on it. Only the order itself can say that it is empty: the cart may not be loaded yet. */
-export async function cancelWhenEmpty(orderId: string): Promise<boolean> {
+async function cancelWhenEmpty(orderId: string): Promise<boolean> {
   try {
     const order = await afterSaves(() => api.getOrderById(orderId))
     const tapped = cart().orderId === orderId && cart().items.length > 0

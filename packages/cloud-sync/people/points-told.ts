@@ -10,7 +10,7 @@ import { isPermanentRejection, type Outcome } from '../line/refusals'
 // their order, adjustments tell all else; then it gets the balance as it is here. What it has heard of, and what it hasn't,
 // only this file knows.
 
-export interface Adjustment {
+interface Adjustment {
   id: string
   customer_id: string
   delta: number

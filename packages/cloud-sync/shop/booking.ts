@@ -42,7 +42,7 @@ export interface BookingFloor {
   ordinal?: number
 }
 
-export interface BookingDay {
+interface BookingDay {
   ok: true
   floors: BookingFloor[]
   tables: BookingTable[]

@@ -10,7 +10,7 @@ import type { Till } from '@zoltpos/till/till'
 export type VatTable = Map<number, number>
 
 /** After these nothing more can be asked over the same connection. */
-export const lostLine = (error: unknown) =>
+const lostLine = (error: unknown) =>
   error instanceof RtError && (error.code === 'REPLY_TIMEOUT' || error.code === 'CONNECTION_CLOSED')
 
 /** What the printer itself holds; null when it doesn't say. */

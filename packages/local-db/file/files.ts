@@ -4,7 +4,7 @@ import path from 'node:path'
 export const DB_FILE = 'zoltpos-data.db'
 export const SIDECARS = ['-wal', '-shm'] as const
 
-export type FileKind = 'absent' | 'empty' | 'plain' | 'tombstone' | 'encrypted'
+type FileKind = 'absent' | 'empty' | 'plain' | 'tombstone' | 'encrypted'
 
 const SQLITE_HEADER = Buffer.from('SQLite format 3\0', 'latin1')
 export const TOMBSTONE_MARK = 'ZOLTPOS-DB-MOVED'

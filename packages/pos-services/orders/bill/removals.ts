@@ -55,7 +55,7 @@ const insertCorrection = (tx: Tx, correction: Correction, qty: number) =>
     staff_id: text(correction.staff_id),
   })
 
-export interface Removal {
+interface Removal {
   order_id: string
   product_id?: string | null
   product_name?: string | null

@@ -47,7 +47,7 @@ export const notesPaid = (notes: readonly GiftHold[], debits: ReadonlyMap<string
   notes.map(({ hold_id, code, amount }) => ({ id: debits.get(hold_id)!, code, amount }))
 
 /** A debit is only taken back whole: the rest is taken anew. Null when nothing is left of it. */
-export function lowerDebit(tx: Tx, { id, code, amount }: NoteDebit, euros: number): NoteDebit | null {
+function lowerDebit(tx: Tx, { id, code, amount }: NoteDebit, euros: number): NoteDebit | null {
   queueRefunds(tx, [id])
   const left = { hold_id: randomUUID(), code, amount: r2(amount - euros) }
   return left.amount > 0 ? notesPaid([left], queueGiftHoldCommits(tx, [left]))[0]! : null
@@ -195,7 +195,7 @@ export function refundTakenBy(tx: Tx, receiptId: string): boolean {
 }
 
 /** All goods of an order are back. What a gift card paid beside its lines was refunded with them. */
-export function refundCreditNotes(tx: Tx, orderId: string): boolean {
+function refundCreditNotes(tx: Tx, orderId: string): boolean {
   const sales = takenFor(tx, orderId).filter(({ refund_of, debits }) => !refund_of && debits.length)
   for (const { id, debits } of sales) {
     queueRefunds(tx, debits.map(idOf))

@@ -12,7 +12,7 @@ export interface KnownLines {
   items: readonly KnownLine[]
 }
 
-export type KnownLine = Pick<OrderLine, 'id' | 'qty' | 'revision'>
+type KnownLine = Pick<OrderLine, 'id' | 'qty' | 'revision'>
 
 export function knownLinesOf(db: Db, orderId: string): KnownLines {
   const linesOf = db.prepare<KnownLine>('SELECT id, qty, revision FROM order_items WHERE order_id = ?')
