@@ -292,6 +292,8 @@ test('whichever backups somebody goes back to, the next Z has what none has coun
   const close = () => runZ(testTill(db, { clock: handClock(next()) }), manual, acts)
   const uncounted = () => Object.entries(closedBy()).flatMap(([id, z]) => (z ? [] : [id]))
   open()
+  // Its clock was a year ahead.
+  sell('ahead', at(9) + 365 * 86_400_000, { closed_z_at: '2027-01-05 23:00:00', closed_z_id: 'z' })
   sellNext('first')
   const morning = await backup('morning')
   sellNext('a')

@@ -93,7 +93,8 @@ export function keepGivenNumbers(store: Store, file: string, log: Log): Store {
 function carryOn(tx: Tx, kept: string): boolean {
   const told = storedRecord(kept)
   if (!told || knowsMore(tx, kept)) return false
-  const lost = [knownUntil(tx), utcStamp(Date.now())]
+  const now = utcStamp(Date.now())
+  const lost = [knownUntil(tx, now), now]
   closeCounted(tx, fieldsOf(told.settings))
   const changes = CARRY_ON.map((sql) => tx.prepare(sql).run(kept).changes)
   const wasBehind = changes.some((rows) => rows > 0)
@@ -104,16 +105,16 @@ function carryOn(tx: Tx, kept: string): boolean {
   return wasBehind
 }
 
-/** What was booked from then on is lost to whoever goes back to this database. */
-const knownUntil = (db: Db) =>
+/** What was booked from then on is lost to whoever goes back to this database. A clock that was ahead has dated some later. */
+const knownUntil = (db: Db, now: string) =>
   db
     .prepare<{ at: string | null }>(
       `SELECT datetime(MAX(at), '+1 second') AS at FROM (
-         SELECT MAX(datetime(created_at)) AS at FROM receipts
-         UNION ALL SELECT MAX(datetime(created_at)) FROM cash_movements
-         UNION ALL SELECT MAX(changed_at) FROM late_changes)`,
+         SELECT datetime(created_at) AS at FROM receipts
+         UNION ALL SELECT datetime(created_at) FROM cash_movements
+         UNION ALL SELECT changed_at FROM late_changes) WHERE at < ?`,
     )
-    .get()!.at ?? ''
+    .get(now)!.at ?? ''
 
 /** A day that has its Z gets no second one. But that Z hasn't counted what the till had lost by going back. */
 function closeCounted(tx: Tx, told: Fields) {
