@@ -203,6 +203,18 @@ describe('other tills', () => {
     leave()
   })
 
+  test('whoever was refused to take its money reads only once that they were paid for an order', async () => {
+    const order = shop.openTable('t4')
+    const leave = shop.enter()
+    void useDialogStore.getState().error(translator.t('tables.paid_elsewhere'))
+    usePeerTablesStore
+      .getState()
+      .applyFromPeer({ events: [{ event_type: 'order.ended', payload: { order_id: order } }] })
+    expect([cart().orderId, useUnreadStore.getState().news]).toEqual([null, []])
+    useDialogStore.getState().submit()
+    leave()
+  })
+
   test('an order that they took up again leaves this register once it is paid again', async () => {
     const order = shop.openTable('t4')
     const tellEnded = () =>

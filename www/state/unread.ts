@@ -1,6 +1,7 @@
 import type { FiscalMessage, MissedTicket, ZAutoStatus } from '@zoltpos/pos-core/events'
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
+import { useDialogStore } from './dialogs'
 
 export interface News {
   kind: 'info' | 'error'
@@ -24,7 +25,10 @@ export const useUnreadStore = create<Unread>()(
   }),
 )
 
-export const uiNews = (kind: News['kind'], message: string) =>
+export function uiNews(kind: News['kind'], message: string) {
+  // The cashier was refused for the same reason, and reads it.
+  if (useDialogStore.getState().dialog?.message === message) return
   useUnreadStore.setState(({ news }) => ({
     news: [...news.filter((known) => known.message !== message), { kind, message }],
   }))
+}
