@@ -1,4 +1,10 @@
-import { type EachLanguage, LANGUAGES, type Language } from '@zoltpos/pos-core/languages'
+import {
+  byLanguage,
+  type EachLanguage,
+  LANGUAGES,
+  type Language,
+  languageOf,
+} from '@zoltpos/pos-core/languages'
 import { isMedia, PAYMENT_MEDIA } from '@zoltpos/pos-core/payments'
 
 type Texts = Record<string, EachLanguage>
@@ -42,7 +48,7 @@ const TICKET = {
   vat_net: ['HTVA', 'Imponib.', 'Net', 'Excl.'],
   vat_tax: ['TVA', 'IVA', 'VAT', 'BTW'],
   vat_gross: ['TVAC', 'Totale', 'Gross', 'Incl.'],
-} as const
+} as const satisfies Texts
 
 const CLOSURE = {
   title_x: ['CLÔTURE X', 'LETTURA X', 'X REPORT', 'X-RAPPORT'],
@@ -74,31 +80,54 @@ const CLOSURE = {
   from_last_z: ['Espèces du Z précédent', 'Contanti Z precedente', 'Cash of the last Z', 'Contant vorige Z'],
   next_drawer: ['Espèces du lendemain', 'Contanti di domani', 'Cash of the next day', 'Contant volgende dag'],
   expected: ['ESPÈCES ATTENDUES', 'CONTANTI ATTESI', 'EXPECTED CASH', 'VERWACHT CONTANT'],
-} as const
+} as const satisfies Texts
 
-type TicketLabels = Record<keyof typeof TICKET, string>
-type ClosureLabels = Record<keyof typeof CLOSURE, string>
+/** Of bills and receipts as a PDF, where there is room for more. */
+const PDF = {
+  ...TICKET,
+  preconto_title: ['ADDITION', 'PRECONTO', 'BILL', 'REKENING'],
+  preconto_sub: [
+    'Document non fiscal',
+    'Documento non fiscale',
+    'Non-fiscal document',
+    'Niet-fiscaal document',
+  ],
+  receipt_title: ['TICKET DE CAISSE', 'SCONTRINO FISCALE', 'RECEIPT', 'KASSABON'],
+  receipt_n: ['N°', 'N.', 'No.', 'Nr.'],
+  prepaid: ['Prépayé', 'Prepagato', 'Prepaid', 'Vooruitbetaald'],
+  subtotal: ['Sous-total', 'Subtotale', 'Subtotal', 'Subtotaal'],
+  total: ['TOTAL', 'TOTALE', 'TOTAL', 'TOTAAL'],
+  vat_summary: ['Récapitulatif TVA', 'Riepilogo IVA', 'VAT summary', 'BTW-overzicht'],
+  vat_rate_on: ['sur', 'su', 'on', 'op'],
+  mixed: ['Mixte', 'Misto', 'Mixed', 'Gemengd'],
+  voucher: ['Bon', 'Voucher', 'Voucher', 'Voucher'],
+  table: ['Table', 'Tavolo', 'Table', 'Tafel'],
+  vat_id: ['TVA', 'P.IVA', 'VAT', 'BTW'],
+  preconto_note1: [
+    'Document non valable fiscalement',
+    'Documento non valido ai fini fiscali',
+    'Not valid as a fiscal document',
+    'Niet geldig als fiscaal document',
+  ],
+  preconto_note2: [
+    'À conserver pour le paiement',
+    'Conservare per il pagamento',
+    'Keep for payment',
+    'Bewaren voor betaling',
+  ],
+} as const satisfies Texts
 
-const byLanguage = <T extends Texts>(texts: T) =>
-  Object.fromEntries(
-    LANGUAGES.map((language, column) => [
-      language,
-      Object.fromEntries(Object.entries(texts).map(([key, row]) => [key, row[column]])),
-    ]),
-  ) as Record<Language, Record<keyof T, string>>
+const ticket = byLanguage(LANGUAGES, TICKET)
+const closure = byLanguage(LANGUAGES, CLOSURE)
+const pdf = byLanguage(LANGUAGES, PDF)
 
-const ticket = byLanguage(TICKET)
-const closure = byLanguage(CLOSURE)
+export type PdfLabels = (typeof pdf)[Language]
 
-/** Paper speaks four languages; any other code prints in French. */
-function languageOf(code: string | null | undefined): Language {
-  const language = code?.toLowerCase() as Language
-  return LANGUAGES.includes(language) ? language : 'fr'
-}
+export const ticketLabels = (language?: string | null) => ticket[languageOf(language)]
 
-export const ticketLabels = (language?: string | null): TicketLabels => ticket[languageOf(language)]
+export const closureLabels = (language?: string | null) => closure[languageOf(language)]
 
-export const closureLabels = (language?: string | null): ClosureLabels => closure[languageOf(language)]
+export const pdfLabels = (language?: string | null): PdfLabels => pdf[languageOf(language)]
 
 export const paymentMediaLabel = (name: string, language?: string | null): string =>
   isMedia(name) ? PAYMENT_MEDIA[name].names[LANGUAGES.indexOf(languageOf(language))]! : name

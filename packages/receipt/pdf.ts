@@ -1,5 +1,5 @@
 import type { TicketLine } from '@zoltpos/till/ticket-line'
-import { type PdfLabels, pdfLabels } from './pdf-labels'
+import { type PdfLabels, pdfLabels } from './labels'
 import { type Doc, drawHr, MARGIN, WIDTH, write, writeColumns, writePdf } from './pdf-page'
 import { dateAndTime } from './text'
 
@@ -183,7 +183,7 @@ function drawTotals(doc: Doc, data: DocumentData, labels: PdfLabels) {
     doc.moveDown(0.1)
   }
   rowKV(doc, labels.subtotal, fmt(data.subtotal), grey)
-  rowKV(doc, labels.vat, fmt(data.vat), grey)
+  rowKV(doc, labels.vat_tax, fmt(data.vat), grey)
   doc.moveDown(0.2)
   rowKV(doc, paid > 0 ? labels.left_to_pay : labels.total, fmt(total), { bold: true, size: 13 })
   doc.moveDown(0.3)

@@ -1,4 +1,4 @@
-import type { TextsIn } from '@zoltpos/pos-core/languages'
+import { byLanguage, type TextsIn } from '@zoltpos/pos-core/languages'
 import { LANGUAGES, type Language } from '../event'
 
 // Prescribed texts of Belgian tickets and reports, one for each language.
@@ -105,11 +105,6 @@ const LABELS = {
 
 export type Mentions = Record<keyof typeof LABELS, string>
 
-const byLanguage = Object.fromEntries(
-  LANGUAGES.map((language, column) => [
-    language,
-    Object.fromEntries(Object.entries(LABELS).map(([key, texts]) => [key, texts[column]])),
-  ]),
-) as Record<Language, Mentions>
+const mentions: Record<Language, Mentions> = byLanguage(LANGUAGES, LABELS)
 
-export const beMentions = (language: Language): Mentions => byLanguage[language]
+export const beMentions = (language: Language): Mentions => mentions[language]
