@@ -1,4 +1,4 @@
-import { type Language, SUPPORTED_LANGUAGES } from '../../shell/i18n/languages'
+import { knownLanguage, type Language } from '@zoltpos/pos-core/languages'
 import { formatReceiptPref, parseReceiptPref, type ReceiptChannel } from '../../state/receipt-delivery'
 import type { Customer } from '../screen'
 
@@ -36,9 +36,6 @@ export const INVOICE_FIELDS: { name: TextName; label: string; upper?: true; most
   { name: 'sdi_code', label: 'sdi', upper: true, most: 7 },
   { name: 'pec', label: 'pec', wide: true },
 ]
-
-const knownLanguage = (code: string | null | undefined) =>
-  SUPPORTED_LANGUAGES.find((language) => language.code === code)?.code
 
 export const emptyForm = (language: string | undefined): CustomerForm => ({
   ...(Object.fromEntries(TEXTS.map((name) => [name, ''])) as Record<TextName, string>),

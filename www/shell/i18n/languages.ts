@@ -1,4 +1,4 @@
-import type { Language } from '@zoltpos/pos-core/languages'
+import { knownLanguage, type Language } from '@zoltpos/pos-core/languages'
 
 /** In the order of the language pickers. */
 const PICKED: Record<Language, { name: string; flag: string }> = {
@@ -21,9 +21,8 @@ const STORAGE_KEY = 'zoltpos-lang'
 /** The remembered language, else the first one of the browser that we speak ("fr-BE" is French), else French. */
 export function detectLanguage(): Language {
   for (const wanted of [remembered(), ...browserLanguages()]) {
-    const code = wanted?.toLowerCase().split('-')[0]
-    const language = SUPPORTED_LANGUAGES.find((supported) => supported.code === code)
-    if (language) return language.code
+    const language = knownLanguage(wanted)
+    if (language) return language
   }
   return 'fr'
 }

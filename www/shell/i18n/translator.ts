@@ -1,3 +1,4 @@
+import { knownLanguage } from '@zoltpos/pos-core/languages'
 import i18next, { type LanguageDetectorModule } from 'i18next'
 import { initReactI18next } from 'react-i18next'
 import { loadModule } from '../load-module.ts'
@@ -65,8 +66,8 @@ const { changeLanguage } = translator
 let wanted: string | undefined
 translator.changeLanguage = async (code, done) => {
   wanted = code
-  const language = SUPPORTED_LANGUAGES.find((supported) => supported.code === code)
-  if (language) await load(language.code)
+  const language = knownLanguage(code)
+  if (language) await load(language)
   // Somebody who taps two flags gets the second one, however long the first takes to load.
   return code === wanted ? changeLanguage(code, done) : translator.t
 }
