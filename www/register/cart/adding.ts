@@ -25,6 +25,14 @@ export function addLine(line: NewCartLine): string {
   return id
 }
 
+/** Digits that no key has ended belong to nothing, and would stand in front of the next ones: 3 and 2 × make 32. */
+const forgetDigits = () => usePosScreenStore.setState({ entry: '' })
+
+export function tapProduct(product: Product): Promise<boolean> {
+  forgetDigits()
+  return addProduct(product)
+}
+
 /**
  * A tap on an article, or its code: asks for its weight or its variant first, where it has one. True: it is in the
  * cart, and nobody has said anything about it.
@@ -127,6 +135,7 @@ export function addWeightedProduct(product: Product, pieceWeight: number) {
 
 /** A fixed menu. */
 export function addCombo(combo: Combo) {
+  forgetDigits()
   addLine({
     product_name: combo.name,
     qty: takePendingQty(),

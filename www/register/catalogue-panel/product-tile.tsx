@@ -8,7 +8,7 @@ import { CategoryIcon } from '../../icons/category-icon'
 import { imageSource } from '../../state/appearance'
 import { mergeClassNames } from '../../ui/class-names'
 import { useLongPress } from '../../ui/long-press'
-import { addProduct } from '../cart/adding'
+import { tapProduct } from '../cart/adding'
 import { listedPrice } from '../catalogue/catalogue'
 import { report } from '../message'
 import type { Product } from '../screen'
@@ -48,7 +48,7 @@ export const ProductTile = memo(function ProductTile(props: ProductTileProps) {
   const tap = () => {
     if (selecting) return props.onSelect?.(product.id)
     if (onEdit) return onEdit(product)
-    if (!press.consumeClick() && !soldOut) void report(addProduct(product))
+    if (!press.consumeClick() && !soldOut) void report(tapProduct(product))
   }
 
   return (

@@ -6,7 +6,7 @@ import { shell } from '../../shell/testing'
 import { useAuthStore } from '../../state/auth'
 import { useSupervisorStore } from '../../state/supervisor'
 import { useToast } from '../../ui/toast'
-import { addCombo, addDepartment, addWeightedProduct, takePendingQty } from '../cart/adding'
+import { addCombo, addDepartment, addWeightedProduct, takePendingQty, tapProduct } from '../cart/adding'
 import { useCartStore } from '../cart/cart'
 import { switchPriceList } from '../cart/repricing'
 import { persistAllNewItems } from '../cart/saving'
@@ -186,6 +186,14 @@ describe('a typed quantity', () => {
     kpQty()
     ringUp()
     expect([shop.cart(), screen.getState().pendingQty]).toEqual([[line], null])
+  })
+
+  test('has a key of its own: digits without it are forgotten with the next tap', async () => {
+    kpAppend('3')
+    await tapProduct(shop.product('beer'))
+    kpAppend('2')
+    kpQty()
+    expect([shop.cart(), screen.getState().pendingQty]).toEqual([['1 Beer 4'], 2])
   })
 
   test('is no barcode', () => {

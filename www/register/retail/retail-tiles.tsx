@@ -23,7 +23,7 @@ import { isOpen, useConfigStore } from '../../state/config'
 import { uiError } from '../../state/dialogs'
 import { Badge } from '../../ui/badge'
 import { mergeClassNames } from '../../ui/class-names'
-import { addProduct } from '../cart/adding'
+import { tapProduct } from '../cart/adding'
 import { useCartStore } from '../cart/cart'
 import { listedPrice } from '../catalogue/catalogue'
 import { useGridWindow } from '../catalogue-panel/grid-window'
@@ -277,7 +277,7 @@ function ArticleCard({ product, icon }: { product: Product; icon: string | null 
     <button
       type="button"
       data-tile
-      onClick={() => void report(addProduct(product))}
+      onClick={() => void report(tapProduct(product))}
       className="retail-card flex h-36 flex-col"
     >
       <span className="flex h-16 w-full items-center justify-center overflow-hidden bg-muted text-muted-foreground">
