@@ -84,6 +84,7 @@ export default function PrecontoDialog({ orderId, owed, onClose }: PrecontoDialo
               <dt>{t(paid > 0 ? 'pos.split_left_to_pay' : 'common.total')}</dt>
               <dd className="text-3xl font-bold">{formatMoney(left)}</dd>
             </div>
+            {bill.owed > 0 && <Sum name={t('pos.change')} amount={formatMoney(bill.owed)} />}
           </dl>
           {/* A delivery's note is the name of its customer. */}
           {notes.trim() && notes !== guest && (
