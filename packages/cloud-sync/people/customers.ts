@@ -8,31 +8,12 @@ import { noteOutdated, noteTaken, rowThere } from '../line/own-edits'
 import { asking, writeAnswer } from '../line/question'
 import { countOf, type Queue } from '../line/queue'
 import { balancesToTell, balanceThere, noteBalanceTold } from './points-told'
-import { changedThere, upsertCloudCustomers } from './snapshot-people'
+import { changedThere, SHARED_FIELDS, upsertCloudCustomers } from './snapshot-people'
 
 type CustomerTill = Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>
 
-const SAME_FIELDS = [
-  'id',
-  'phone',
-  'email',
-  'language',
-  'address',
-  'national_id',
-  'sdi_code',
-  'pec',
-  'street_number',
-  'cap',
-  'city',
-  'province',
-  'country',
-  'loyalty_card',
-  'notes',
-  'active',
-]
-
 const customerBody = (db: Db, row: Row) => ({
-  ...Object.fromEntries(SAME_FIELDS.map((field) => [field, row[field]])),
+  ...Object.fromEntries(['id', ...SHARED_FIELDS].map((field) => [field, row[field]])),
   loyalty_points: balanceThere(db, row),
   full_name: row.name,
   vat_number: row.vat,

@@ -22,6 +22,23 @@ import { balanceHere, untoldPoints } from './points-told'
 /** Stands in the place of a PIN's hash until one arrives; no PIN matches it. */
 export const NO_PIN = 'CLOUD_SYNC_NO_LOCAL_PIN_YET'
 
+/** What somebody writes down of a customer. */
+export const CUSTOMER_TEXTS = [
+  'phone',
+  'email',
+  'address',
+  'street_number',
+  'cap',
+  'city',
+  'province',
+  'national_id',
+  'sdi_code',
+  'pec',
+  'notes',
+] as const
+/** What the back office keeps of them under the same name. */
+export const SHARED_FIELDS = [...CUSTOMER_TEXTS, 'country', 'language', 'loyalty_card', 'active'] as const
+
 const FIND_CUSTOMER = 'SELECT * FROM customers WHERE id = ?'
 
 /** Answers how many were read; a customer whose change on the till still waits stays as the till has it. */
@@ -102,7 +119,7 @@ function customerRow(
     city: kept('city'),
     province: kept('province'),
     country: textOf(item.country).trim().toUpperCase() || textOf(known?.country) || country,
-  }
+  } satisfies Row & Record<(typeof SHARED_FIELDS)[number], Value>
 }
 
 /** Finds a card by its index, which has no empty ones and isn't read by who might ask for them. */

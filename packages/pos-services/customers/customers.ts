@@ -3,7 +3,7 @@ import { PATIENCE_MS } from '@zoltpos/cloud-sync/line/online-flag'
 import { noteEdit } from '@zoltpos/cloud-sync/line/own-edits'
 import { pullCustomers, scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
 import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/people/points-told'
-import { HOLDS_CARD } from '@zoltpos/cloud-sync/people/snapshot-people'
+import { CUSTOMER_TEXTS, HOLDS_CARD, SHARED_FIELDS } from '@zoltpos/cloud-sync/people/snapshot-people'
 import { loadMerchantProfile } from '@zoltpos/fiscal-engine/merchant-profile'
 import { logActivity } from '@zoltpos/local-db/activity'
 import { insertRow } from '@zoltpos/local-db/insert'
@@ -56,27 +56,7 @@ export interface CustomerFilter {
 export type NewCustomer = Pick<Customer, 'name'> & Partial<Customer>
 export type CustomerPatch = Partial<Customer>
 
-const WRITABLE = [
-  'name',
-  'phone',
-  'email',
-  'language',
-  'address',
-  'vat',
-  'notes',
-  'loyalty_points',
-  'loyalty_card',
-  'active',
-  'national_id',
-  'sdi_code',
-  'pec',
-  'street_number',
-  'cap',
-  'city',
-  'province',
-  'country',
-  'receipt_pref',
-]
+const WRITABLE = ['name', 'vat', 'receipt_pref', 'loyalty_points', ...SHARED_FIELDS]
 
 export async function listCustomers(till: Till, filter?: CustomerFilter | null): Promise<Customer[]> {
   const found = await findCustomers(till, filter?.search ?? '', filter?.limit ?? 200)
@@ -105,18 +85,8 @@ export function createCustomer(till: Till, customer: NewCustomer): { id: string 
     insertRow(tx, 'customers', {
       id,
       name: customer.name,
-      phone: customer.phone,
-      email: customer.email,
-      address: customer.address,
       vat: customer.vat,
-      notes: customer.notes,
-      national_id: customer.national_id,
-      sdi_code: customer.sdi_code,
-      pec: customer.pec,
-      street_number: customer.street_number,
-      cap: customer.cap,
-      city: customer.city,
-      province: customer.province,
+      ...Object.fromEntries(CUSTOMER_TEXTS.map((field) => [field, customer[field]])),
       language: oneOf(language, LANGUAGES, languageOf(readSetting(tx, 'app_language'))),
       loyalty_card: card,
       country: country?.trim().toUpperCase() || loadMerchantProfile(tx).country || 'IT',
