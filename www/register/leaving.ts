@@ -63,6 +63,7 @@ async function cancelWhenEmpty(orderId: string): Promise<boolean> {
 export function resetSaleState() {
   forgetOrderMeta()
   forgetSale()
+  usePosScreenStore.setState({ pendingQty: null, entry: '' })
 }
 
 /** Goes on with another order. What is rung up stays on its own. */
