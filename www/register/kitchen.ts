@@ -145,7 +145,8 @@ export async function doResend(courses: readonly number[]): Promise<void> {
 /** Whether this order is served course by course. */
 export async function toggleSuite(): Promise<void> {
   const suiteMode = !screen.getState().suiteMode
-  screen.setState({ suiteMode })
+  // Without courses nobody sees into which one new dishes go.
+  screen.setState({ suiteMode, defaultCourse: 1 })
   const { orderId } = useCartStore.getState()
   if (!orderId) return
   await api

@@ -63,7 +63,7 @@ async function cancelWhenEmpty(orderId: string): Promise<boolean> {
 export function resetSaleState() {
   forgetOrderMeta()
   forgetSale()
-  usePosScreenStore.setState({ pendingQty: null, entry: '' })
+  usePosScreenStore.setState({ pendingQty: null, entry: '', defaultCourse: 1 })
 }
 
 /** Goes on with another order. What is rung up stays on its own. */

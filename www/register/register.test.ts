@@ -112,7 +112,7 @@ describe('ringing up', () => {
   test('the waiting quantity is for one article, and waits for its variant', async () => {
     shop = await openRegister({ modules: ['variants'] })
     const order = shop.openTable('t4')
-    screen.setState({ pendingQty: 3 })
+    screen.setState({ pendingQty: 3, defaultCourse: 4 })
     await tap('shirt')
     const { pendingQty } = screen.getState()
     const picker = dialogData('variants')
@@ -243,9 +243,9 @@ describe('whose lines they are', () => {
     screen.setState({ isCounterSale: true, pendingQty: 3 })
     leaveReceipt()
     await vi.waitFor(() => expect(cart().orderId).toBeTruthy())
-    // What was typed for the guest before is not for this one.
-    const { pendingQty } = screen.getState()
-    expect([cart().orderId === orderId, shop.visited, pendingQty]).toEqual([false, [], null])
+    expect([cart().orderId === orderId, shop.visited]).toEqual([false, []])
+    // What was chosen for the guest before is not for this one.
+    expect(screen.getState()).toMatchObject({ pendingQty: null, defaultCourse: 1 })
     screen.setState({ isCounterSale: false })
     leaveReceipt()
     expect([cart().orderId, shop.visited]).toEqual([null, ['/']])
