@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { translator } from '../shell/i18n/translator'
 import { contrastHsl, contrastTextColor, dominantPixel, hexToHsl, hexWithAlpha } from './colour'
-import { currencySymbol, formatMoney, formatWhole, setCurrency } from './money'
+import { currencySymbol, formatMoney, formatWhole, setCurrency, typedMoney } from './money'
 import { quantityText } from './quantity'
 import { stockLevel } from './stock'
 import {
@@ -22,6 +22,16 @@ afterAll(() => {
   if (zone === undefined) delete process.env.TZ
   else process.env.TZ = zone
 })
+
+test.each([
+  ['12,5', 12.5],
+  ['1.250', 1250],
+  ['1,250', 1250],
+  [' 1.250,50 ', 1250.5],
+  ['1250.00', 1250],
+  ['0.125', 0.13],
+  ['x', 0],
+])('who types %s means %d', (typed, amount) => expect(typedMoney(typed)).toBe(amount))
 
 test('amounts and quantities follow the language and the currency of the shop', async () => {
   const plain = (text: string) => text.replace(/\s/g, ' ')

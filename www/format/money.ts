@@ -57,5 +57,11 @@ export function currencySymbol(): string {
   }
 }
 
+/** "1.250" and "1,250,000": no amount has a third decimal. */
+const THOUSANDS = /^[1-9]\d{0,2}(?:[.,]\d{3})+(?!\d)/
+
 /** What somebody typed, with a comma or a point; 0 for what is no number. */
-export const typedMoney = (text = ''): number => r2(Number.parseFloat(text.replace(',', '.')) || 0)
+export function typedMoney(text = ''): number {
+  const plain = text.trim().replace(THOUSANDS, (whole) => whole.replace(/[.,]/g, ''))
+  return r2(Number.parseFloat(plain.replace(',', '.')) || 0)
+}

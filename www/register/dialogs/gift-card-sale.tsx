@@ -1,8 +1,7 @@
-import { r2 } from '@zoltpos/pos-core/money'
 import { reservedCodeKind } from '@zoltpos/pos-core/reserved-codes'
 import { type FormEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { formatAmount, formatMoney } from '../../format/money'
+import { formatAmount, formatMoney, typedMoney } from '../../format/money'
 import { api } from '../../shell/api'
 import type { TextKey } from '../../shell/i18n/keys'
 import { playScanSound } from '../../shell/i18n/sounds'
@@ -52,7 +51,7 @@ export default function GiftCardSale({ onClose }: DialogLife) {
   async function submit(event: FormEvent) {
     event.preventDefault()
     if (checking) return
-    const amount = r2(Number(value.replace(',', '.')))
+    const amount = typedMoney(value)
     if (!(amount > 0)) return setError('pos.gift_create_invalid_value')
     if (code && !isGiftCardCodeInput(code)) return setError('pos.gift_create_invalid_code')
     setChecking(true)
