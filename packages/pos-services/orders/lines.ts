@@ -61,31 +61,14 @@ function addLine(till: Till, line: NewLine): LineAdded {
     if (paid || (hasEnded(order.status) && !reviveEmptyOrder(tx, order, 'open'))) {
       return { reason: 'order_ended', paid: paid ? order : undefined }
     }
-    const origin = originFromRenderer(line.origin)
     const practises = !line.origin && isTraining(tx)
     const mode = otherMode(tx, order, practises)
     if (mode) return { reason: mode }
     beginInMode(tx, order, practises)
-    const added = {
-      ...lineFields({ ...line, qty: line.qty ?? 1, vat_rate: vatRate }),
-      // A kiosk may sell what this till hasn't heard of yet.
-      ...(line.origin && {
-        product_id: knownId(tx, 'products', line.product_id),
-        variant_id: knownId(tx, 'product_variants', line.variant_id),
-      }),
-      ...(whole && { station: whole.station, ordered_as: whole.ordered_as }),
-      id,
-      order_id: line.order_id,
-      status: whole?.status ?? line.status ?? 'pending',
-      sent_at: whole?.sent_at ?? null,
-      discount_type: null,
-      discount_value: null,
-      origin_device: origin ?? whole?.origin_device ?? null,
-    }
-    const insert = () => (whole ? insertOrderLine(tx, added) : ringUp(till, tx, added))
+    const added = { ...asAdded(tx, line), id, vat_rate: vatRate }
     if (isSent(whole)) keepForCooks(till, tx, order.id)
-    if (whole) insert()
-    else heardElsewhere(till, tx, insert)
+    if (whole) insertOrderLine(tx, partOf(whole, added))
+    else heardElsewhere(till, tx, () => ringUp(till, tx, added))
     const qty = numberOf(line.qty ?? 1)
     // The register takes stock as it rings up; whoever ordered outside has taken none.
     if (line.variant_id && line.origin) takeVariantForCart(tx, line.variant_id, qty)
@@ -100,6 +83,30 @@ function addLine(till: Till, line: NewLine): LineAdded {
   bcastTableForOrder(till, line.order_id)
   return { id, vat_rate: vatRate }
 }
+
+const asAdded = (db: Db, { origin, ...line }: NewLine) => ({
+  ...lineFields({ vat_rate: DEFAULT_VAT_RATE, ...line, qty: line.qty ?? 1 }),
+  // A kiosk may sell what this till hasn't heard of yet.
+  ...(origin && {
+    product_id: knownId(db, 'products', line.product_id),
+    variant_id: knownId(db, 'product_variants', line.variant_id),
+  }),
+  order_id: line.order_id,
+  status: line.status ?? 'pending',
+  discount_type: null,
+  discount_value: null,
+  origin_device: originFromRenderer(origin),
+})
+
+/** The kitchen has them both, or neither. */
+const partOf = <Part extends ReturnType<typeof asAdded>>(whole: OrderLine, part: Part) => ({
+  ...part,
+  station: whole.station,
+  ordered_as: whole.ordered_as,
+  status: whole.status,
+  sent_at: whole.sent_at,
+  origin_device: part.origin_device ?? whole.origin_device,
+})
 
 const isSent = (line: OrderLine | undefined) => line !== undefined && line.status !== 'pending'
 
