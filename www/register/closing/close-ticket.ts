@@ -2,6 +2,7 @@ import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2 } from '@zoltpos/pos-core/money'
 import { sumPayments } from '@zoltpos/pos-core/payments'
+import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { formatMoney } from '../../format/money'
 import type { CloseRecord } from '../../payment/payable'
 import { api } from '../../shell/api'
@@ -91,17 +92,23 @@ async function askForReceipt(orderId: string, close: CloseRecord, given: { back:
     return refuse(t('pos.total_mismatch', { shown: formatMoney(shown), real: formatMoney(real) }), back)
   }
 
-  const change = r2((priced.sale.amount_change ?? 0) + back)
+  return takeReceipt(close, back, {
+    ...priced.sale,
+    order_revision: order.revision,
+    clock_staff_id: staffId,
+    coupon_code: orderMeta.coupon_code,
+  })
+}
+
+/** `back`: what the customer got beside his change. */
+async function takeReceipt(close: CloseRecord, back: number, sale: SaleRequest): Promise<boolean> {
+  const { order_id: orderId, total = 0, amount_change = 0 } = sale
+  const change = r2(amount_change + back)
   if (close.cash > 0) void openDrawer()
   const wasWritten = await watchReceipts(orderId)
   let answer: Awaited<ReturnType<typeof createReceiptWithIntegrity>>
   try {
-    answer = await createReceiptWithIntegrity({
-      ...priced.sale,
-      order_revision: order.revision,
-      clock_staff_id: staffId,
-      coupon_code: orderMeta.coupon_code,
-    })
+    answer = await createReceiptWithIntegrity(sale)
   } catch (error) {
     if (!(await wasWritten())) throw error
     return endWritten(orderId, messageOf(error), change)
@@ -122,7 +129,7 @@ async function askForReceipt(orderId: string, close: CloseRecord, given: { back:
     receipt: {
       id: answer.id,
       receiptNumber: answer.paper_number,
-      total: priced.sale.total ?? 0,
+      total,
       cash: close.cash > 0,
       change,
       rtPrinted: Boolean(answer.rt) && screen.getState().rtOn,
