@@ -201,7 +201,7 @@ test('a burst of changes becomes one ticket for each station on the shop’s kit
   await shop.till.clock.advance(899)
   expect(cloud.asked).toEqual([])
   await shop.till.clock.advance(1)
-  expect(cloud.asked).toMatchObject([
+  expect(cloud.asked.filter(({ method }) => method === 'POST')).toMatchObject([
     {
       method: 'POST',
       path: '/api/pos/kds/push',
@@ -693,8 +693,8 @@ test('tickets on the kitchen list end with their lines', async () => {
   expect(cloud.asked.map(({ path, body }) => [path, body])).toEqual([
     ['/api/pos/kds/list', undefined],
     ['/api/pos/kds/history?station=kitchen&hours=24&limit=200', undefined],
-    ['/api/pos/kds/k/status', { status: 'ready' }],
     ['/api/pos/kds/history?station=bar&hours=24&limit=200', undefined],
+    ['/api/pos/kds/k/status', { status: 'ready' }],
     ['/api/pos/kds/b%2F1/status', { status: 'cancelled' }],
     ['/api/pos/kds/b2/status', { status: 'cancelled' }],
   ])
@@ -754,7 +754,8 @@ test.each([403, 500])(
     const pizza = await line(shop, id, { product_id: 'pizza' })
     await shop.orders['db:orders:fire-all'](id)
     await shop.till.clock.advance(900)
-    tickets.push({ id: 'k', local_ref: `${id}:kitchen`, status: 'new' })
+    const items = [{ name: 'Pizza', qty: 1 }]
+    tickets.push({ id: 'k', local_ref: `${id}:kitchen`, status: 'new', items })
     await shop.orders['db:order-items:remove'](pizza)
     await shop.till.clock.advance(900)
     expect(cloud.asked.at(-1)).toMatchObject({ path: '/api/pos/kds/k/status', body: { status: 'cancelled' } })
@@ -764,16 +765,16 @@ test.each([403, 500])(
   },
 )
 
-test.each<[string, object[], number]>([
-  ['the till knows it', [{ status: 'ready' }, { qty: 1 }], 2],
+test.each<[string, object[]]>([
+  ['the till knows it', [{ status: 'ready' }, { qty: 1 }]],
   [
     'the till took that back',
     [{ status: 'ready' }, { status: 'preparing' }, { qty: 1 }, { status: 'ready' }],
-    1,
   ],
+  ['the till does not know it', [{ qty: 1 }]],
 ])(
   'a display has served two pizzas, %s, and one is taken off: the next one is made, once',
-  async (_, changes, listed) => {
+  async (_, changes) => {
     const served: object[] = []
     const cloud = testCloud(({ path }) => accepted({ tickets: path.includes('/history') ? served : [] }))
     const shop = openShop({ cloud })
@@ -791,7 +792,9 @@ test.each<[string, object[], number]>([
       await shop.till.clock.advance(900)
     }
     await order(1)
-    expect(cloud.asked.at(-1)?.body).toMatchObject({ items: [{ qty: listed }, { qty: 1 }] })
+    // The list takes those two out.
+    const { items } = cloud.asked.at(-1)!.body as { items: KdsItem[] }
+    expect(items.reduce((sum, { qty }) => sum + qty, 0)).toBe(3)
   },
 )
 

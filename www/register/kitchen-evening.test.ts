@@ -204,38 +204,65 @@ test.each([true, false])(
   },
 )
 
-test.each(['one came back', 'a served one is taken off'])(
-  'cooks at a display make what is ordered again after a till has marked a dish like it ready, and %s',
-  async (why) => {
-    const { till, orders } = await openRegister({ modules: ['tables', 'kitchen'] })
-    const list = kitchenList()
-    Object.assign(till, { cloud: list.cloud('till') })
-    const { id: order_id } = orders['db:orders:create']({ table_id: 't4' })
-    const order = async () => {
-      const pizza = { order_id, product_id: 'pizza', product_name: 'Pizza', unit_price: 10 }
-      const { id = '' } = await orders['db:order-items:add']({ ...pizza, qty: 2 })
-      await orders['db:orders:fire-all'](order_id)
-      await till.clock.advance(1000)
-      return id
-    }
-    const change = async (id: string, patch: object) => {
-      await orders['db:order-items:update'](id, patch)
-      await till.clock.advance(1000)
-    }
-    const first = await order()
-    if (why === 'one came back') {
-      list.tickets[0]!.status = 'served'
+test.each<[string, (at: Table) => Promise<unknown>]>([
+  [
+    'one of them came back, and a till has marked the other one ready',
+    async ({ order, change, served, orders }) => {
+      const first = await order()
+      served()
       orders['db:order-items:returned'](first, 1)
       await change(first, { qty: 1 })
       await change(first, { status: 'ready' })
-    } else {
-      await change(first, { status: 'ready' })
+      await order()
+    },
+  ],
+  [
+    'they are taken off, and a till has marked others ready',
+    async ({ order, change, served, remove }) => {
+      await change(await order(), { status: 'ready' })
       const second = await order()
-      list.tickets[1]!.status = 'served'
-      await orders['db:order-items:remove'](second)
-      await till.clock.advance(1000)
-    }
-    await order()
-    expect(list.tickets.at(-1)).toMatchObject({ status: 'new', items: [{ name: 'Pizza', qty: 2 }] })
-  },
-)
+      served()
+      await remove(second)
+      await order()
+    },
+  ],
+  [
+    'they are taken off meanwhile',
+    async ({ order, served, remove }) => {
+      const first = await order()
+      served()
+      await order()
+      await remove(first)
+    },
+  ],
+])('cooks at a display make two pizzas after two that they have served: %s', async (_, happens) => {
+  const { till, orders } = await openRegister({ modules: ['tables', 'kitchen'] })
+  const list = kitchenList()
+  Object.assign(till, { cloud: list.cloud('till') })
+  const { id: order_id } = orders['db:orders:create']({ table_id: 't4' })
+  const pizzas = { order_id, product_id: 'pizza', product_name: 'Pizza', unit_price: 10, qty: 2 }
+  const told = () => till.clock.advance(1000)
+  await happens({
+    orders,
+    async order() {
+      const { id = '' } = await orders['db:order-items:add'](pizzas)
+      await orders['db:orders:fire-all'](order_id)
+      await told()
+      return id
+    },
+    change: (id, patch) => orders['db:order-items:update'](id, patch).then(told),
+    remove: (id) => orders['db:order-items:remove'](id).then(told),
+    served: () => {
+      list.tickets.at(-1)!.status = 'served'
+    },
+  })
+  expect(list.tickets.at(-1)).toMatchObject({ status: 'new', items: [{ name: 'Pizza', qty: 2 }] })
+})
+
+interface Table {
+  orders: Awaited<ReturnType<typeof openRegister>>['orders']
+  order(): Promise<string>
+  change(lineId: string, patch: object): Promise<unknown>
+  remove(lineId: string): Promise<unknown>
+  served(): void
+}

@@ -64,8 +64,11 @@ export function itemsOf(value: unknown): KdsItem[] {
   })
 }
 
-/** Two menus have "2 x Soup", one of them "Soup"; and meat that was weighed again has another weight. */
-export const dishOf = (name: string) => name.replace(/(?<=[(,] ?)[\d.]+ x /g, '').replace(WEIGHT, '')
+/** Two menus have "2 x Soup", one of them "Soup". */
+export const eachOf = (name: string) => name.replace(/(?<=[(,] ?)[\d.]+ x /g, '')
+
+/** Meat that was weighed again has another weight. */
+export const dishOf = (name: string) => eachOf(name).replace(WEIGHT, '')
 
 /** Weighed goods are one piece, or a few. */
 export const wholeQty = (qty: unknown) => Math.max(1, Math.round(Number(qty)) || 1)

@@ -1,3 +1,4 @@
+import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { jointNote } from '@zoltpos/pos-core/joint-note'
@@ -7,12 +8,13 @@ import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import type { OrderLine } from '../orders/bill/order'
 import { addName, firstName } from './comanda'
+import { menuTexts } from './combos'
 import type { Dish } from './difference'
 import { type Read, type SentDish, sentDishes } from './dishes'
-import { isCooking } from './lines'
+import { isCooking, listedDish } from './lines'
 import { hasPaper, inWords, notePaper, print } from './print'
 import { deliver } from './push'
-import { forgetFinished, keepReturned } from './returned'
+import { forgetFinished, keepReturned, keepTakenOff } from './returned'
 import { againOf, type Slip, slipsOf } from './slips'
 import { noteUndelivered } from './undelivered'
 import { asFarAsRead } from './unprinted'
@@ -154,7 +156,21 @@ function newsOf(till: Till, tx: Tx, orderId: string, now: Read): Slip[] {
     back: back.map(({ station }) => station),
     done: toMake(kept).filter((line) => !toMake(now).includes(line)),
   })
-  return asFarAsRead(tx, slipsOf(kept, now))
+  const slips = slipsOf(kept, now)
+  if (now.heading && hasBackOffice(till)) keepGone(tx, orderId, kept, slips)
+  return asFarAsRead(tx, slips)
+}
+
+/** Displays may have finished what has left the bill. */
+function keepGone(tx: Tx, orderId: string, { dishes }: Read, slips: readonly Slip[]) {
+  for (const { station, kind, dishes: gone } of slips)
+    for (const { dish } of kind === 'gone' ? gone : []) {
+      const { line, name: product_name, qty, note: notes, addOns } = dish
+      const later = dishes.slice(dishes.findIndex((other) => other.line === line) + 1).map(({ line }) => line)
+      const own = { product_name, qty, notes, combo_components: menuTexts(tx, dish) }
+      const added = addOns.map((addOn) => ({ product_name: addOn.name, qty: addOn.qty * qty }))
+      for (const each of [own, ...added]) keepTakenOff(tx, orderId, { ...listedDish(each), station }, later)
+    }
 }
 
 const isAmong = ({ dishes }: Read, { line, station }: SentDish) =>

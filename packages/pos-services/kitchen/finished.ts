@@ -4,7 +4,7 @@ import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
 import { moveTickets } from './cooks'
 import { isCooking, linesOfOrder } from './lines'
-import { finishedThere, openOn, servedTickets, type Tickets } from './listed'
+import { finishedThere, listedLines, openOn, servedTickets, type Tickets } from './listed'
 import { deliver } from './push'
 import { undelivered } from './undelivered'
 
@@ -44,7 +44,7 @@ async function learn(till: Till, orders: readonly Listed[]) {
   till.db.write((tx) => {
     for (const { id: orderId, listedAs } of cooking.filter(({ listedAs }) => !unsent.has(listedAs))) {
       const lines = linesOfOrder(tx, orderId).filter(isCooking)
-      for (const [id, status] of finishedThere(tx, lines, listedAs, tickets))
+      for (const [id, status] of finishedThere(listedLines(tx, lines), listedAs, tickets))
         tx.prepare('UPDATE order_items SET status = ? WHERE id = ?').run(status, id)
     }
   })

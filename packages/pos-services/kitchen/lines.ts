@@ -1,6 +1,7 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { forCooks } from '@zoltpos/pos-core/for-cooks'
+import type { LineFields } from '@zoltpos/pos-core/line-fields'
 import type { KitchenLine } from '../orders/bill/answers'
 import { routeMenus } from './combos'
 
@@ -95,7 +96,10 @@ export function stationFinder(db: Db, lines: readonly KitchenLine[]) {
 }
 
 /** A line as the list has it. */
-export function listedDish({ combo_components, ...line }: KitchenLine) {
+export function listedDish({
+  combo_components,
+  ...line
+}: Partial<LineFields> & Pick<KitchenLine, 'combo_components'>) {
   const { name, qty, notes } = forCooks(line)
   const parts = combo_components?.length ? ` (${combo_components.join(', ')})` : ''
   return { name: name + parts, qty, note: notes ?? undefined }

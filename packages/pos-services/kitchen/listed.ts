@@ -2,9 +2,10 @@ import { type KitchenListAnswer, kdsHistory, ticketsOf } from '@zoltpos/cloud-sy
 import type { Db } from '@zoltpos/local-db/store'
 import { type KdsItem, STATIONS, type Station, type TicketStatus } from '@zoltpos/pos-core/kitchen-display'
 import type { Till } from '@zoltpos/till/till'
-import { dishOf, isOpenTicket, normalizeTickets, wholeQty } from '../kds/ticket'
+import { dishOf, eachOf, isOpenTicket, normalizeTickets, wholeQty } from '../kds/ticket'
 import type { KitchenLine } from '../orders/bill/answers'
 import { listedDish, stationFinder } from './lines'
+import type { ReturnedDish } from './returned'
 
 // Which lines the shop's kitchen list has on its finished tickets.
 
@@ -32,22 +33,29 @@ export function isTicketOf(localRef: unknown, orderId: string, station: Station)
   return localRef === ref || (typeof localRef === 'string' && localRef.startsWith(`${ref}#`))
 }
 
+/** A line, or what was taken off, as the list has it. */
+export interface ListedLine extends ReturnedDish {
+  id: string
+}
+
+export function listedLines(db: Db, lines: readonly KitchenLine[]): ListedLine[] {
+  const stationOf = stationFinder(db, lines)
+  return lines.map((line) => ({ id: line.id, ...listedDish(line), station: stationOf(line) }))
+}
+
 /** Those of an order's lines that cooks have finished there; `isRestServed`: also what is on none of these tickets. */
-export function finishedThere(
-  db: Db,
-  lines: readonly KitchenLine[],
+export const finishedThere = (
+  lines: readonly ListedLine[],
   orderId: string,
   tickets: Tickets,
   isRestServed = false,
-) {
-  const stationOf = stationFinder(db, lines)
-  return new Map(
+) =>
+  new Map(
     STATIONS.flatMap((station) => {
-      const own = lines.filter((line) => stationOf(line) === station)
+      const own = lines.filter((line) => line.station === station)
       return [...finished(own, dishesOf(tickets, orderId, station), isRestServed)]
     }),
   )
-}
 
 interface ListedDish extends KdsItem {
   status: TicketStatus
@@ -64,20 +72,17 @@ const dishesOf = (tickets: Tickets, orderId: string, station: Station): ListedDi
 
 /** Of the same dish, what was ordered first was finished first, and what was ordered last is still being made. */
 function finished(
-  lines: readonly KitchenLine[],
+  lines: readonly ListedLine[],
   dishes: readonly ListedDish[],
   isRestServed: boolean,
 ): Map<string, TicketStatus> {
-  const rows = lines.map((line) => {
-    const { name, qty, note } = listedDish(line)
-    return {
-      id: line.id,
-      name: name.trim(),
-      note: note?.trim() || null,
-      left: wholeQty(qty),
-      found: [] as TicketStatus[],
-    }
-  })
+  const rows = lines.map(({ id, name, qty, note }) => ({
+    id,
+    name: name.trim(),
+    note: note?.trim() || null,
+    left: wholeQty(qty),
+    found: [] as TicketStatus[],
+  }))
   const latest = rows.toReversed()
   const left = dishes.map((dish) => ({ ...dish }))
   // Since it was finished, a dish may have got another note, and a menu may be on two lines.
@@ -85,7 +90,7 @@ function finished(
     for (const dish of left)
       for (const row of isUnmade(dish) ? latest : rows) {
         const fits = isExact
-          ? row.name === dish.name && row.note === dish.note
+          ? eachOf(row.name) === eachOf(dish.name) && row.note === dish.note
           : dishOf(row.name) === dishOf(dish.name)
         if (!fits) continue
         const units = Math.min(row.left, dish.qty)

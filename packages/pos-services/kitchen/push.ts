@@ -21,9 +21,21 @@ import { bcastTableForOrder } from '../orders/peers/announce'
 import { noteForCooks } from './comanda'
 import { noteDisplays } from './displays'
 import { isCooking, linesOfOrder, listedDish, stationFinder } from './lines'
-import { finishedThere, isTicketOf, openOn, servedTickets } from './listed'
-import { finishedOf, forgetFinished, keepFinished, type ReturnedDish, stillListed } from './returned'
+import { finishedThere, isTicketOf, listedLines, openOn, servedTickets } from './listed'
+import {
+  finishedOf,
+  forgetFinished,
+  forgetTakenOff,
+  keepFinished,
+  type ReturnedDish,
+  stillListed,
+  takenOffOf,
+} from './returned'
 import { noteDelivered, noteSettled, type Undelivered, undelivered } from './undelivered'
+
+// The shop's kitchen list takes what its cooks have finished out of what a till sends. So a till sends what still has to be
+// made and all that was finished there, also when it has left the bill since. What was marked ready at a till is finished
+// for everybody, and sent no more.
 
 const RETRY_MS = 10_000
 
@@ -134,9 +146,9 @@ async function pushStation(till: Till, telling: Telling, dishes: StationDishes):
   const open = await openAt(telling, station)
   if (isLess) {
     if (!open) return false
-    // Of what has left the bill, the next dish of its kind would be taken for it. What was marked ready here is still wanted.
+    // What was marked ready here is still wanted.
     const wanted = lines.length ? finishedOf(till.db, orderId) : new Set()
-    const rest = [...open, ...(await servedAt(till, orderId, station))].filter(({ id }) => !wanted.has(id))
+    const rest = open.filter(({ id }) => !wanted.has(id))
     return setTickets(till, orderId, rest, 'cancelled')
   }
   const theirs = sentElsewhere(open, station)
@@ -162,21 +174,16 @@ const sentElsewhere = (tickets: ReturnType<typeof kdsTicketsFor> | null, station
     .filter(({ status, mine }) => status !== 'ready' && mine === false)
     .flatMap(({ items }) => items.map(({ note, ...dish }) => ({ ...dish, note: note ?? undefined, station })))
 
-async function servedAt(till: Till, orderId: string, station: Station) {
-  const served = (await servedTickets(till, [station])) ?? []
-  return served.filter(({ local_ref }) => isTicketOf(local_ref, orderId, station))
-}
-
 /**
- * Somebody marked these lines ready here. Those that the list's cooks had finished before, it goes on expecting: without
- * them, the next dish of their kind would be taken for theirs. False when nobody knows yet.
+ * Somebody marked lines ready here, or took them off. Those that the list's cooks had finished before, it goes on expecting:
+ * without them, the next dish of their kind would be taken for theirs. False when nobody knows yet.
  */
 async function settleMade(till: Till, { orderId, change, list }: Telling): Promise<boolean> {
   const { done } = change
   const isMade = (line: KitchenLine) => done.includes(line.id) && !isCooking(line)
   const before = linesOfOrder(till.db, orderId)
-  const at = before.filter(isMade).map(stationFinder(till.db, before))
-  const stations = STATIONS.filter((station) => at.includes(station))
+  const changed = [...listedLines(till.db, before.filter(isMade)), ...takenOffOf(till.db, orderId)]
+  const stations = STATIONS.filter((station) => changed.some((dish) => dish.station === station))
   if (!stations.length) return true
   const [answer, served] = await Promise.all([list(), servedTickets(till, stations)])
   const open = openOn(answer)
@@ -185,15 +192,20 @@ async function settleMade(till: Till, { orderId, change, list }: Telling): Promi
     const known = finishedOf(tx, orderId)
     const tickets = [...open, ...(served ?? [])].filter(({ id }) => !known.has(id))
     const lines = linesOfOrder(tx, orderId)
-    const stationOf = stationFinder(tx, lines)
-    const listed = lines.filter((line) => isCooking(line) || isMade(line) || known.has(line.id))
+    const cooking = new Set(lines.filter(isCooking).map(({ id }) => id))
+    const isListed = (line: KitchenLine) => cooking.has(line.id) || isMade(line) || known.has(line.id)
+    const listed = listedLines(tx, lines.filter(isListed))
+    for (const { later, ...dish } of served ? takenOffOf(tx, orderId) : []) {
+      const next = listed.findIndex(({ id }) => later.includes(id))
+      listed.splice(next < 0 ? listed.length : next, 0, dish)
+    }
     // Where the list doesn't tell what was served, all that isn't open any more was.
-    const finished = finishedThere(tx, listed, orderId, tickets, !served)
-    const made = lines.filter((line) => isMade(line) && finished.has(line.id) && !known.has(line.id))
-    for (const line of made)
-      keepFinished(tx, orderId, line.id, { ...listedDish(line), station: stationOf(line) })
+    const finished = finishedThere(listed, orderId, tickets, !served)
+    const kept = listed.filter(({ id }) => finished.has(id) && !cooking.has(id) && !known.has(id))
+    forgetTakenOff(tx, orderId)
+    for (const { id, ...dish } of kept) keepFinished(tx, orderId, id, dish)
     noteSettled(tx, orderId, done)
-    return made
+    return kept
   })
   // What the other tills send has to say the same.
   if (kept.length && isActive(till.db, orderId)) bcastTableForOrder(till, orderId)

@@ -10,7 +10,8 @@ import type { KitchenLine } from '../orders/bill/answers'
 import type { SentDish } from './dishes'
 import { isCooking, linesOfOrder, listedDish, stationFinder } from './lines'
 
-// What guests send back leaves the bill, and was made all the same: no other dish takes its place.
+// What guests send back, and what is taken off the bill after its cooks have finished it, was made all the same: no other
+// dish takes its place.
 
 export type ReturnedDish = ReturnType<typeof listedDish> & { station: string }
 
@@ -22,6 +23,8 @@ interface Returned {
   dish?: SentDish
   /** As the shop's list has it, unless this till had marked it ready there. */
   listed?: ReturnedDish
+  /** Taken off, and nobody knows yet whether it was finished there. These lines were ordered after it. */
+  later?: string[]
 }
 
 /** Line → units that somebody is about to take off because they came back. */
@@ -71,6 +74,21 @@ function keep(tx: Tx, order_id: string, returned: Returned) {
 export const keepFinished = (tx: Tx, orderId: string, of: string, listed?: ReturnedDish) =>
   keep(tx, orderId, { id: randomUUID(), of, ...(listed && { listed }) })
 
+/** Taken off the bill. */
+export const keepTakenOff = (tx: Tx, orderId: string, listed: ReturnedDish, later: string[]) =>
+  keep(tx, orderId, { id: randomUUID(), listed, later })
+
+/** As soon as it is known. */
+export const forgetTakenOff = (tx: Tx, orderId: string) =>
+  void tx
+    .prepare("DELETE FROM kitchen_returned WHERE order_id = ? AND returned ->> '$.later' IS NOT NULL")
+    .run(orderId)
+
+export const takenOffOf = (db: Db, orderId: string) =>
+  returnedOf(db, orderId).flatMap(({ id, listed, later }) =>
+    listed && later ? { id, ...listed, later } : [],
+  )
+
 /** A ticket is open again. */
 export const forgetFinished = (tx: Tx, orderId: string, of: string) =>
   void tx
@@ -90,12 +108,14 @@ export const finishedOf = (db: Db, orderId: string) =>
 /** What the list gets besides an order's open lines. One that is made after all is sent as itself. */
 export function stillListed(db: Db, orderId: string, lines: readonly KitchenLine[]): ReturnedDish[] {
   const cooking = new Set(lines.filter(isCooking).map(({ id }) => id))
-  return returnedOf(db, orderId).flatMap(({ of = '', listed }) => (listed && !cooking.has(of) ? listed : []))
+  return returnedOf(db, orderId).flatMap(({ of = '', listed, later }) =>
+    listed && !later && !cooking.has(of) ? listed : [],
+  )
 }
 
 /** For the shop's other tills: what they send to the list says the same. Their cooks on paper have heard it from here. */
 export const returnedToTell = (db: Db, orderId: string): Pick<Returned, 'id' | 'of' | 'listed'>[] =>
-  returnedOf(db, orderId).flatMap(({ id, of, listed }) => (listed ? { id, of, listed } : []))
+  returnedOf(db, orderId).flatMap(({ id, of, listed, later }) => (listed && !later ? { id, of, listed } : []))
 
 export function learnReturned(tx: Tx, orderId: string, told: unknown) {
   const known = new Set(returnedOf(tx, orderId).map(({ id }) => id))
