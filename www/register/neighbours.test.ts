@@ -10,6 +10,7 @@ import { shell } from '../shell/testing'
 import { useDialogStore } from '../state/dialogs'
 import { usePeerTablesStore } from '../state/peer-tables'
 import { useUnreadStore } from '../state/unread'
+import { requireVoidReason, useVoidReasonStore } from '../state/void-reasons'
 import { useToast } from '../ui/toast'
 import { addProduct } from './cart/adding'
 import { currentBill, parsePrepaidLines } from './cart/bill'
@@ -195,10 +196,13 @@ describe('other tills', () => {
     const order = shop.openTable('t4')
     const leave = shop.enter()
     openDialog('payment')
+    const removal = requireVoidReason(9, 'Pizza', true)
+    await vi.waitFor(() => expect(useVoidReasonStore.getState().pending).not.toBeNull())
     usePeerTablesStore
       .getState()
       .applyFromPeer({ events: [{ event_type: 'order.ended', payload: { order_id: order } }] })
     expect([cart().orderId, openDialogs(), shop.visited]).toEqual([null, [], ['/']])
+    expect(await removal).toEqual({ proceed: false })
     expect(useUnreadStore.getState().news.at(-1)).toMatchObject({ kind: 'info' })
     leave()
   })

@@ -5,6 +5,7 @@ import type { TextKey } from '../shell/i18n/keys'
 import { translator } from '../shell/i18n/translator'
 import { buildAdoptPeerPayload, usePeerTablesStore } from '../state/peer-tables'
 import { uiNews } from '../state/unread'
+import { useVoidReasonStore } from '../state/void-reasons'
 import { useCartStore } from './cart/cart'
 import { writeCart } from './cart/saving'
 import { closeDialog, dialogData } from './dialogs/open'
@@ -59,6 +60,8 @@ export function leaveEnded(text: TextKey = 'tables.paid_elsewhere') {
   if (dialogData('payment') || dialogData('split')) void stopTerminal()
   closeDialog('payment')
   closeDialog('split')
+  // Why a dish comes off it is nobody's question any more.
+  useVoidReasonStore.getState().cancel()
   finishSale()
   uiNews('info', translator.t(text))
 }
