@@ -28,8 +28,9 @@ export async function toggleVidange() {
 /** Goods that are rung up come back. At the end the customer gets a voucher for them. */
 export async function toggleRefund() {
   if (!screen.getState().refundMode) {
-    if (await requireSupervisor('refund_voucher')) screen.setState({ refundMode: true })
-    return
+    if (!(await requireSupervisor('refund_voucher'))) return
+    // Somebody was called away from a return, and ends it now.
+    if (!useCartStore.getState().items.some(isAvoirLine)) return screen.setState({ refundMode: true })
   }
   await issueCreditNote()
 }

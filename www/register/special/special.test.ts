@@ -319,6 +319,8 @@ test('goods that come back become a voucher; worth nothing, they leave no line b
   shell.answers['print:credit-note'] = () => ({ ok: false, reason: 'paper_out' })
   const told = vi.fn()
   useDialogStore.setState({ info: told } as never)
+  // Another table was served meanwhile.
+  usePosScreenStore.setState({ refundMode: false })
   await toggleRefund()
   expect([cart().items.length, usePosScreenStore.getState().refundMode]).toEqual([0, false])
   expect(told.mock.lastCall?.[0]).toContain('2900000000000X')
