@@ -705,8 +705,15 @@ test('a back office that keeps no kitchen list is not asked for it again and aga
   const shop = openShop({ cloud })
   const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
   const dishes = [await line(shop, id, {}), await line(shop, id, { product_name: 'Soup' })]
+  const cake = await line(shop, id, { product_name: 'Cake' })
   await shop.orders['db:orders:fire-all'](id)
   await shop.till.clock.advance(900)
+  await shop.orders['db:order-items:remove'](cake)
+  await shop.till.clock.advance(900)
+  cloud.asked.length = 0
+  await shop.orders['db:order-items:update'](dishes[0]!, { notes: 'hot' })
+  await shop.till.clock.advance(900)
+  expect(cloud.asked.map(({ path }) => path)).toEqual(['/api/pos/kds/push'])
   for (const dish of dishes) {
     await shop.orders['db:order-items:update'](dish, { status: 'ready' })
     await shop.till.clock.advance(900)

@@ -187,7 +187,12 @@ async function settleMade(till: Till, { orderId, change, list }: Telling): Promi
   if (!stations.length) return true
   const [answer, served] = await Promise.all([list(), servedTickets(till, stations)])
   const open = openOn(answer)
-  if (!open) return isDone(answer)
+  if (!open) {
+    if (!isDone(answer)) return false
+    // There is no such list.
+    till.db.write((tx) => forgetTakenOff(tx, orderId))
+    return true
+  }
   const kept = till.db.write((tx) => {
     const known = finishedOf(tx, orderId)
     const tickets = [...open, ...(served ?? [])].filter(({ id }) => !known.has(id))
