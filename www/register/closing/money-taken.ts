@@ -71,7 +71,8 @@ export async function handBack(orderId: string, ask: { promo_total: number } | {
   const answer = await api.invoke('db:orders:give-back', orderId, { staff_id: staff()?.id, ...ask })
   if (!answer.ok) {
     const isChanged = answer.reason === 'order_changed'
-    throw new Error(refusalReason(isChanged ? { message: translator.t('tables.changed_elsewhere') } : answer))
+    const reason = isChanged ? { message: translator.t('tables.changed_elsewhere') } : answer
+    throw new Error(refusalReason(reason), { cause: answer })
   }
   screen.setState({ prepaidLines: answer.payments })
   return answer

@@ -6,7 +6,7 @@ import { api } from '../../shell/api'
 import type { TextKey } from '../../shell/i18n/keys'
 import { translator } from '../../shell/i18n/translator'
 import { uiAlert, uiConfirm, uiError } from '../../state/dialogs'
-import { reportFiscalError } from '../../state/fiscal-texts'
+import { type Refusal, reportFiscalError } from '../../state/fiscal-texts'
 import { useInjectedOrdersStore } from '../../state/intake'
 import { requireSupervisorAlways } from '../../state/supervisor'
 import { currentBill } from '../cart/bill'
@@ -15,7 +15,7 @@ import { persistAllNewItems } from '../cart/saving'
 import { openDrawer } from '../closing/drawer'
 import { giveVouchersBack, handBack } from '../closing/money-taken'
 import { openDialog } from '../dialogs/open'
-import { resetSaleState, startFreshSale } from '../leaving'
+import { resetSaleState, startFreshSale, toNextCustomer } from '../leaving'
 import { tell } from '../message'
 import { tellOtherMode } from '../other-mode'
 import { staff } from '../sale'
@@ -45,6 +45,11 @@ export const notCancelledText = ({ reason, amount }: { reason?: string; amount?:
       ? translator.t('tables.more_elsewhere')
       : translator.t('pos.receipt.unknown_error', { reason: translator.t('pos.gone_meanwhile') })
 
+/** While the fiscal printer is silent about its document, the bill stays open, and the next customer is served. */
+export function leaveUnconfirmed(refusal: unknown) {
+  if ((refusal as Refusal).code === 'DOCUMENT_UNCONFIRMED') toNextCustomer()
+}
+
 async function cancel() {
   const { t } = translator
   // What the order doesn't have yet can't be cancelled with it.
@@ -73,7 +78,10 @@ async function cancel() {
     items: items.map(({ product_name, qty, unit_price }) => ({ product_name, qty, unit_price })),
   }
   const back = paid.length
-    ? await handBack(orderId, { all: true }).catch((error) => uiError(`${messageOf(error)}.`))
+    ? await handBack(orderId, { all: true }).catch(async (error: Error) => {
+        await uiError(`${messageOf(error)}.`)
+        leaveUnconfirmed(error.cause ?? {})
+      })
     : { cash: 0, cards: 0 }
   if (!back) return
   const { cash, cards } = back
@@ -88,6 +96,7 @@ async function cancel() {
   const answer = await api.deleteOrder(orderId, staff()?.id)
   if (!answer.ok) {
     if (!(await reportFiscalError(answer))) await uiError(notCancelledText(answer))
+    leaveUnconfirmed(answer)
     return say()
   }
   giveVouchersBack()

@@ -27,7 +27,7 @@ import { readOrder } from '../order'
 import { tellOtherMode } from '../other-mode'
 import { staff } from '../sale'
 import { usePosScreenStore } from '../screen'
-import { notCancelledText } from './cancel'
+import { leaveUnconfirmed, notCancelledText } from './cancel'
 
 const screen = usePosScreenStore
 
@@ -103,7 +103,7 @@ async function hold() {
   if (ended && !ended.ok) {
     await api.invoke('hold:consume', code)
     if (!(await reportFiscalError(ended))) tell('err', notCancelledText(ended), 4000)
-    return
+    return leaveUnconfirmed(ended)
   }
   giveVouchersBack()
   // The next customer's goods don't wait for a printer, and must not be in the cart that is cleared.

@@ -171,6 +171,30 @@ test('a sale whose money can’t be given back isn’t cancelled, and the cashie
 })
 
 test.each([
+  ['parked', holdTicket, 0],
+  ['cancelled', cancelCurrentTicket, 0],
+  ['cancelled after a card has paid', cancelCurrentTicket, 5],
+])(
+  'while a fiscal printer is silent about a bill that is to be %s, it waits, and the next customer is served',
+  async (_, act, paid) => {
+    await addProduct(register.product('pizza'))
+    await persistAllNewItems()
+    const { orderId } = cart()
+    if (paid) await addPrepaidLine({ media: 'card', amount: paid })
+    const silent = () => ({ ok: false, fiscal_error: true, code: 'DOCUMENT_UNCONFIRMED' })
+    Object.assign(shell.answers, { 'db:orders:delete': silent, 'db:orders:give-back': silent })
+    const error = vi.fn(async (_: string) => {})
+    useDialogStore.setState({ error } as never)
+    await act()
+    expect(error.mock.calls.map(([text]) => text)).toEqual([expect.stringMatching(/Serve the next guest/)])
+    await vi.waitFor(() => expect(cart().orderId).toBeTruthy())
+    expect([cart().orderId === orderId, cart().items]).toEqual([false, []])
+    const { orders } = await register.orders['db:orders:at-register']()
+    expect(orders.map(({ id }) => id)).toEqual([orderId])
+  },
+)
+
+test.each([
   ['receipt', 'moved'],
   ['order', 'cancelled'],
   ['back', null],
