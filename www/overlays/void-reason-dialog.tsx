@@ -2,12 +2,21 @@ import { CookingPot } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { uiLocale } from '../format/locale'
+import type { TextKey } from '../shell/i18n/keys'
 import { useVoidReasonStore } from '../state/void-reasons'
 import { Button } from '../ui/button'
 import { Dialog } from '../ui/dialog'
 import { TextField } from '../ui/field'
 
 const LONGEST_REASON = 120
+
+/** Of a shop without reasons of its own. Reports know them by these names, whoever reads them. */
+const STANDARD = new Map<string, TextKey>([
+  ['Client', 'cancel_reason.customer'],
+  ['Promo NOK', 'cancel_reason.promotion'],
+  ['Erreur Scan', 'cancel_reason.scan'],
+  ['Prix NOK', 'cancel_reason.price'],
+])
 
 /** Asks why goods leave a ticket. Every answer closes it, so the next question starts afresh. */
 export function VoidReasonDialog() {
@@ -82,9 +91,12 @@ function Question({ productName, config, sentToKitchen }: QuestionProps) {
               </span>
             </Button>
           )}
-          {config.reasons.map((reason) => (
-            <Choice key={reason} text={reason} onClick={() => submit(reason)} />
-          ))}
+          {config.reasons.map((reason) => {
+            const standard = STANDARD.get(reason)
+            return (
+              <Choice key={reason} text={standard ? t(standard) : reason} onClick={() => submit(reason)} />
+            )
+          })}
           {config.allow_other && <Choice text={t('cancel_reason.other')} onClick={() => setOwn('')} />}
         </div>
       )}
