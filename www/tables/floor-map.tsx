@@ -111,14 +111,25 @@ function EmptyRoom({ mayEdit }: { mayEdit: boolean }) {
   )
 }
 
+/** As high without a selected table as with one: the map would move from under the second tap. */
 function EditingBar({ tables, mayEdit }: { tables: ListedTable[]; mayEdit: boolean }) {
-  const { t } = useTranslation()
   const selectedId = useMapEditing((state) => state.selectedId)
   const selected = tables.find(({ id }) => id === selectedId)
-  if (selected)
-    return (
-      <SelectedTableBar key={`${selected.id} ${selected.name}`} table={selected} mayDuplicate={mayEdit} />
-    )
+  const table = selected ?? tables[0]
+  return (
+    <div className="grid *:col-start-1 *:row-start-1">
+      {table && (
+        <div className={selected ? undefined : 'invisible'}>
+          <SelectedTableBar key={`${table.id} ${table.name}`} table={table} mayDuplicate={mayEdit} />
+        </div>
+      )}
+      {!selected && <EditHint />}
+    </div>
+  )
+}
+
+function EditHint() {
+  const { t } = useTranslation()
   const keys = [
     ['←↑→↓', t('tables.kbd_move')],
     ['Del', t('tables.kbd_delete')],
