@@ -270,28 +270,29 @@ test('a share that was paid at another till is one less here, too', async () => 
 })
 
 test.each<[string, 'equal' | 'items', string, string[]]>([
-  ['another guest pays his share', 'equal', 'paid', ['cash 10', 'card_debit 10']],
-  ['another guest pays his dish', 'items', 'paid', ['cash 10', 'card_debit 30']],
-  ['a dish comes off: it pays the smaller share with the next try', 'equal', 'removed', ['card 7.5']],
+  ['another guest pays his share', 'equal', 'paid', ['cash 8.66', 'card_debit 8.66']],
+  ['another guest pays his dish', 'items', 'paid', ['cash 10', 'card_debit 16']],
+  ['a dish comes off: it pays the smaller share with the next try', 'equal', 'removed', ['card 5.33']],
 ])('while a card pays a part, at another till %s', async (_, mode, what, paid) => {
-  await table(['pizza', 30], ['beer', 10])
+  await table(['pizza', 16], ['beer', 10])
   const { store, now } = await split()
   now().choose(mode)
-  now().setPeople(4)
+  now().setPeople(3)
   now().take(idOf('pizza'), 1)
   await now().proceed()
   const payment = createPayment(partPayable(store, now().part!)).getState
   payment().validate()
   await vi.waitFor(() => expect(payment().card?.step).toBe('manual'))
   const beer = idOf('beer')
+  const total = mode === 'equal' ? 8.66 : 10
   const create = shell.answers['db:receipts:create']! as (sale: object) => Promise<unknown>
   if (what === 'removed') await shop.orders['db:order-items:remove'](beer)
   else
     await create({
-      ...{ order_id: order, total: 10, payments: [{ media: 'cash', amount: 10 }], split_mode: mode },
+      ...{ order_id: order, total, payments: [{ media: 'cash', amount: total }], split_mode: mode },
       ...(mode === 'equal'
-        ? { split_people: 4, split_paid_slices: 1 }
-        : { split_lines: [{ order_item_id: beer, product_name: 'Beer', qty: 1, unit_price: 10 }] }),
+        ? { split_people: 3, split_paid_slices: 1 }
+        : { split_lines: [{ order_item_id: beer, product_name: 'Beer', qty: 1, unit_price: total }] }),
     })
   payment().cardAccepted()
   await vi.waitFor(() => expect([payment().card, payment().busy]).toEqual([null, false]))

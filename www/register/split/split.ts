@@ -133,9 +133,13 @@ export const createSplit = () =>
 
     /** Others may have paid while the guest looked for money. Null: something was taken off, and he has to give less. */
     function partNow(asked: Part): Part | null {
-      const { left, next } = currentShares(get())
+      const { left, next, byAmount } = currentShares(get())
       if (left >= asked.left - NOTHING) return asked
-      return toCents(next.amount) === toCents(asked.amount) ? next : null
+      const more = toCents(next.amount) - toCents(asked.amount)
+      if (more === 0) return next
+      // Not every bill can be shared to the cent: whoever pays last makes up for it.
+      const isShare = asked.mode === 'equal' && Math.abs(more) === 1 && next.amount < left - NOTHING
+      return isShare ? byAmount(asked.amount) : null
     }
 
     /** What it settled stands with the order. */
