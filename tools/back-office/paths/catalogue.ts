@@ -101,8 +101,9 @@ export const cataloguePaths: Paths = {
     upsert(shop.products, product)
     return { json: done }
   },
+  // Somebody may restore it.
   'POST /api/pos/products/:id/delete': ({ shop, params: [id] }) => {
-    remove(shop.products, id)
+    for (const product of shop.products) if (product.id === id) product.active = 0
     return { json: done }
   },
   'GET /api/pos/combos': ({ shop }) => ({ json: { ok: true, combos: shop.combos } }),
