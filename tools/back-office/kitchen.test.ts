@@ -186,9 +186,9 @@ test('the only dish of a table is made again when it was served, taken off and o
   await listed(['new'])
   await mark(0, 'served')
   await orders['db:order-items:remove'](pizza)
-  await listed(['cancelled'])
+  await listed(['served'])
   await order(id)
-  await listed(['cancelled', 'new'])
+  await listed(['served', 'new'])
 })
 
 test('tables that get one bill: what the cooks have finished is not made again', async () => {
