@@ -127,7 +127,7 @@ function finish(tx: Tx, id: string, input: ZInput, { clock, log }: ClosureTill):
   endLateChanges(tx, id, snapshot.later)
   // For a backup from before this Z.
   writeSetting(tx, 'z.closed_until', snapshot.until)
-  writeSetting(tx, 'z.closed_in', readSetting(tx, 'z.gone_back') ?? '[]')
+  writeSetting(tx, 'z.closed_without', readSetting(tx, 'z.lost') ?? '[]')
   tx.prepare(
     `UPDATE z_closures SET status = 'done', receipt_count = ?, ids_hash = ?, totals_json = ?, finished_at = ?
      WHERE id = ?`,

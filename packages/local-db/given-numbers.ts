@@ -8,7 +8,7 @@ import type { Db, Store, Tx } from './store'
 import { storedList, storedRecord } from './stored-json'
 
 const SETTINGS = `('fdm.event_counter', 'fdm.report_counter', 'fdm.signed_revision', 'fdm.last_z_booking_date',
-  'z.closed_until', 'z.closed_in')`
+  'z.closed_until', 'z.closed_without')`
 
 /** What only grows, and others go by. */
 const GIVEN = `SELECT json_object(
@@ -98,10 +98,8 @@ function carryOn(tx: Tx, kept: string): boolean {
   closeCounted(tx, fieldsOf(told.settings))
   const changes = CARRY_ON.map((sql) => tx.prepare(sql).run(kept).changes)
   const wasBehind = changes.some((rows) => rows > 0)
-  if (wasBehind) {
-    const before = storedList(readSetting(tx, 'z.gone_back'))
-    writeSetting(tx, 'z.gone_back', [...before, lost].slice(-MOST_LOST))
-  }
+  if (wasBehind)
+    writeSetting(tx, 'z.lost', [...storedList(readSetting(tx, 'z.lost')), lost].slice(-MOST_LOST))
   return wasBehind
 }
 
@@ -119,7 +117,7 @@ const knownUntil = (db: Db, now: string) =>
 /** A day that has its Z gets no second one. But that Z hasn't counted what the till had lost by going back. */
 function closeCounted(tx: Tx, told: Fields) {
   const until = textOf(told['z.closed_until'])
-  const lost = textOf(told['z.closed_in']) || '[]'
+  const without = textOf(told['z.closed_without']) || '[]'
   if (!until || until === readSetting(tx, 'z.closed_until')) return
   const isCounted = (at: string) =>
     `${at} < ? AND NOT EXISTS (SELECT 1 FROM json_each(?) WHERE ${at} >= value ->> 0 AND ${at} < value ->> 1)`
@@ -127,11 +125,11 @@ function closeCounted(tx: Tx, told: Fields) {
     tx.prepare(
       `UPDATE ${table} SET closed_z_at = ?, closed_z_id = ?
        WHERE closed_z_at IS NULL AND ${isCounted('datetime(created_at)')}`,
-    ).run(until, until, until, lost)
+    ).run(until, until, until, without)
   tx.prepare(
     `UPDATE late_changes SET closed_z_id = ? WHERE closed_z_id IS NULL AND ${isCounted('changed_at')}`,
-  ).run(until, until, lost)
-  writeSetting(tx, 'z.closed_in', lost)
+  ).run(until, until, without)
+  writeSetting(tx, 'z.closed_without', without)
 }
 
 /** It has sold since they were kept, or is another till's. */
