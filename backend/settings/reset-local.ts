@@ -1,8 +1,10 @@
 import { safetyCopyName } from '@zoltpos/local-db/backup/names'
+import { noteLost } from '@zoltpos/local-db/given-numbers'
 import { reseedMigrationSettings, seedDemoData } from '@zoltpos/local-db/schema/defaults'
 import { readSetting } from '@zoltpos/local-db/settings'
 import type { Db } from '@zoltpos/local-db/store'
 import { messageOf } from '@zoltpos/pos-core/message-of'
+import { utcStamp } from '@zoltpos/pos-core/time'
 import { arePaymentsWaiting } from '@zoltpos/pos-services/orders/money/money-taken'
 import { finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
 import type { Till } from '@zoltpos/till/till'
@@ -110,7 +112,7 @@ function unfinished(db: Db): number {
 const waiting = (pending: Pending): Pending =>
   Object.fromEntries(Object.entries(pending).filter(([key, count]) => key !== 'total' && count > 0))
 
-function emptyTables({ db }: Till): number {
+function emptyTables({ db, clock }: Till): number {
   const tables = db
     .prepare<{ name: string }>(
       "SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite\\_%' ESCAPE '\\'",
@@ -129,6 +131,8 @@ function emptyTables({ db }: Till): number {
       const restore = tx.prepare('INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)')
       for (const { key, value } of kept) restore.run(key, value)
       reseedMigrationSettings(tx)
+      // It comes back with the safety copy.
+      noteLost(tx, readSetting(tx, 'z.closed_until') ?? '', utcStamp(clock.now()))
       // Once the shop's staff is back, no start would do it.
       seedDemoData(tx, language)
     },

@@ -1,11 +1,18 @@
+import { copyFileSync } from 'node:fs'
 import { openQuestion, writeAnswer } from '@zoltpos/cloud-sync/line/question'
 import { accepted, testCloud } from '@zoltpos/cloud-sync/line/testing'
+import { appendReceiptToChain } from '@zoltpos/integrity/chain'
+import { backupDatabase } from '@zoltpos/local-db/backup/backups'
+import { initDatabase } from '@zoltpos/local-db/database'
+import { emptyFolder } from '@zoltpos/local-db/file/fixtures'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { storeSale } from '@zoltpos/receipt/testing'
+import { handClock } from '@zoltpos/runtime/clock'
 import { noteCharge } from '@zoltpos/terminals/card-charges'
 import { noCloud } from '@zoltpos/till/cloud'
 import { type TestTill, testTill } from '@zoltpos/till/testing'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { closureChannels } from '../closures/channels'
 import { openBar } from '../fiscal/testing'
 import { changePrinter } from '../printing/devices'
 import { settingsChannels } from './channels'
@@ -180,6 +187,31 @@ test('a reset keeps counters and fiscal settings and starts the rest anew', asyn
   expect(settings.json('price_list_names')).toEqual(['Zaal', 'Afhalen', 'Bezorging'])
   // An answer that is still on its way belongs to the former shop.
   expect(writeAnswer(till, question, () => 'written')).toBeNull()
+})
+
+test('a till that gets its data back after a reset has in its next Z what none has counted', async () => {
+  const place = emptyFolder()
+  const open = () => testTill(initDatabase({ ...place, locale: 'it' }), { clock: handClock(Date.now()) })
+  const sellNext = async (id: string) => {
+    const at = till.clock.now()
+    storeSale(till.db, { at, receipt: { id } })
+    till.db.write((tx) => appendReceiptToChain(tx, id, null, at))
+    await till.clock.advance(2000)
+  }
+  till = open()
+  await sellNext('before')
+  const copy = place.file('copy.db')
+  const backup = () => backupDatabase(till.db, copy).then(() => copy)
+  expect(await channels({ backup })['db:reset-local']()).toMatchObject({ ok: true })
+  await sellNext('after')
+  expect(await closureChannels(till)['closure:do']({ type: 'z' })).toMatchObject({ ok: true })
+  till.db.close()
+  copyFileSync(copy, place.file('zoltpos-data.db'))
+  till = open()
+  expect(till.db.prepare('SELECT id FROM receipts WHERE closed_z_at IS NULL').all()).toEqual([
+    { id: 'before' },
+  ])
+  till.db.close()
 })
 
 test('a new token begins with a full pull', () => {

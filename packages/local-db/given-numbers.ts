@@ -94,14 +94,17 @@ function carryOn(tx: Tx, kept: string): boolean {
   const told = storedRecord(kept)
   if (!told || knowsMore(tx, kept)) return false
   const now = utcStamp(Date.now())
-  const lost = [knownUntil(tx, now), now]
+  const known = knownUntil(tx, now)
   closeCounted(tx, fieldsOf(told.settings))
   const changes = CARRY_ON.map((sql) => tx.prepare(sql).run(kept).changes)
   const wasBehind = changes.some((rows) => rows > 0)
-  if (wasBehind)
-    writeSetting(tx, 'z.lost', [...storedList(readSetting(tx, 'z.lost')), lost].slice(-MOST_LOST))
+  if (wasBehind) noteLost(tx, known, now)
   return wasBehind
 }
+
+/** What was booked in between is in no later Z, unless a database comes back that has it. */
+export const noteLost = (tx: Tx, from: string, until: string) =>
+  writeSetting(tx, 'z.lost', [...storedList(readSetting(tx, 'z.lost')), [from, until]].slice(-MOST_LOST))
 
 /** What was booked from then on is lost to whoever goes back to this database. A clock that was ahead has dated some later. */
 const knownUntil = (db: Db, now: string) =>
@@ -114,7 +117,7 @@ const knownUntil = (db: Db, now: string) =>
     )
     .get(now)!.at ?? ''
 
-/** A day that has its Z gets no second one. But that Z hasn't counted what the till had lost by going back. */
+/** A day that has its Z gets no second one. But that Z hasn't counted what the till had lost. */
 function closeCounted(tx: Tx, told: Fields) {
   const until = textOf(told['z.closed_until'])
   const without = textOf(told['z.closed_without']) || '[]'
