@@ -62,6 +62,6 @@ const THOUSANDS = /^[1-9]\d{0,2}(?:[.,]\d{3})+(?!\d)/
 
 /** What somebody typed, with a comma or a point; 0 for what is no number. */
 export function typedMoney(text = ''): number {
-  const plain = text.trim().replace(THOUSANDS, (whole) => whole.replace(/[.,]/g, ''))
+  const plain = text.replace(/\s/g, '').replace(THOUSANDS, (whole) => whole.replace(/[.,]/g, ''))
   return r2(Number.parseFloat(plain.replace(',', '.')) || 0)
 }

@@ -1,6 +1,5 @@
 import { isPossiblePrice, MOST_UNITS } from '@zoltpos/pos-core/cart-lines'
-import { r2 } from '@zoltpos/pos-core/money'
-import { formatMoney } from '../../format/money'
+import { formatMoney, typedMoney } from '../../format/money'
 import { translator } from '../../shell/i18n/translator'
 import { uiError, uiPrompt } from '../../state/dialogs'
 import { addDepartment } from '../cart/adding'
@@ -61,7 +60,7 @@ export async function askDepartmentPrice(category: Category): Promise<void> {
     placeholder: '0.00',
   })
   if (answer === null) return
-  const price = r2(Number.parseFloat(answer))
+  const price = typedMoney(answer)
   if (!(price > 0 && isPossiblePrice(price))) return void uiError(t('retail.rayon.invalid'))
   addDepartment(category, price, rateOf(category) ?? (await vatRates()).usual)
   // The next article may be under the reader already: nothing must cover the register.
