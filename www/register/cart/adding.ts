@@ -148,6 +148,7 @@ export function addCombo(combo: Combo) {
 
 /** An amount typed by hand for a department. */
 export function addDepartment(category: Category, unit_price: number, vat_rate: number) {
+  forgetDigits()
   addLine({
     product_name: category.name,
     qty: takePendingQty(),

@@ -191,9 +191,11 @@ describe('a typed quantity', () => {
   test('has a key of its own: digits without it are forgotten with the next tap', async () => {
     kpAppend('3')
     await tapProduct(shop.product('beer'))
+    kpAppend('5')
+    addDepartment(screen.getState().categories[0]!, 2, 12)
     kpAppend('2')
     kpQty()
-    expect([shop.cart(), screen.getState().pendingQty]).toEqual([['1 Beer 4'], 2])
+    expect([shop.cart(), screen.getState().pendingQty]).toEqual([['1 Beer 4', '1 Food 2'], 2])
   })
 
   test('is no barcode', () => {
