@@ -12,7 +12,7 @@ test('what the kitchen has comes off the bill with a reason, and the cashier see
   await page.locator('[data-item-status]', { hasText: 'Sent' }).waitFor()
   await tap('2× Soup')
   await tap('− Soup')
-  await tap('Client')
+  await tap('Scan error')
   await page.getByRole('region', { name: 'Removed' }).getByText('Soup').waitFor()
   await tap('Soup')
   await page.getByText('2 items').waitFor()

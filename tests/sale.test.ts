@@ -179,7 +179,7 @@ test('a table eats, sends a coffee back and pays the rest', async () => {
   await screen.page.locator('[data-item-status]', { hasText: 'Sent' }).first().waitFor()
   await tap('2× Coffee')
   await tap('− Coffee')
-  await tap('Client')
+  await tap('Scan error')
   await see('2 items')
   await tap(/^Pay/)
   await tap('Take €10.81 by card')
