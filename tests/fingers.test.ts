@@ -327,6 +327,14 @@ test('a second finger on the floor plan leaves the table to the first', async ()
   expect([Math.abs(moved.x - start.x - 60) <= 10, Math.abs(moved.y - start.y) <= 10]).toEqual([true, true])
 })
 
+test('two taps on a table of the floor plan open it: the first moves nothing', async () => {
+  const { page, hand } = await touchTill('/tables', { width: 800, height: 1280, code: '101' })
+  await page.getByText('Map', { exact: true }).tap()
+  await page.getByRole('button', { name: 'Edit layout' }).tap()
+  await hand.tap(page.getByRole('button', { name: /^6,/ }), { times: 2, everyMs: 250 })
+  await page.getByRole('dialog').getByText('Shape').waitFor()
+})
+
 test('a sleeve that rests beside a dialog leaves what is typed in it; a short tap there closes it', async () => {
   await order(['Espresso'])
   const { page, hand } = await touchTill('/pos', { width: 800, height: 1280 })
