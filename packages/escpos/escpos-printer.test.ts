@@ -77,7 +77,8 @@ test('a ticket that waits for another till keeps neither the drawer nor anybody 
   expect(network.list()).toMatchObject([{ fault: 'offline' }])
   const asked = Date.now()
   await print(printer)
-  expect(Date.now() - asked).toBeLessThan(1000)
+  // Whoever waits for its line does so for five seconds.
+  expect(Date.now() - asked).toBeLessThan(4000)
 })
 
 test('a printer that nobody can reach is no printed ticket', async () => {

@@ -20,7 +20,7 @@ import { takeOverTable } from '@zoltpos/pos-services/tables/take-over'
 import { handClock } from '@zoltpos/runtime/clock'
 import { createReceipt } from '@zoltpos/sale-flow/create-receipt'
 import { chargeFor } from '@zoltpos/terminals/card-charges'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { takePeerNews } from './peers/news'
 import { createPeerPoll, startLanPeer } from './peers/poll'
 import { phoneTables } from './phones/tables'
@@ -452,11 +452,15 @@ test('a till that hangs holds up one payment for two seconds, and the next ones 
   await new Promise<void>((listening) => silent.listen(0, '127.0.0.1', listening))
   const { port } = silent.address() as AddressInfo
   bar.lan.discovery.live = () => [{ id: 'x', urls: [`http://127.0.0.1:${port}`], answeredAt: 0 }]
-  for (const mostMs of [2400, 900]) {
-    const before = performance.now()
-    expect(await bar.lan.door.claim('order-1')).toMatchObject({ ok: true })
-    expect(performance.now() - before).toBeLessThan(mostMs)
-  }
+  const patience: number[] = []
+  const timeout = AbortSignal.timeout.bind(AbortSignal)
+  const spy = vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => {
+    patience.push(ms)
+    return timeout(ms / 20)
+  })
+  onTestFinished(() => spy.mockRestore())
+  for (const _ of [1, 2]) expect(await bar.lan.door.claim('order-1')).toMatchObject({ ok: true })
+  expect(patience).toEqual([2000, 500])
   for (const socket of sockets) socket.destroy()
   silent.close()
 })
