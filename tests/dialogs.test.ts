@@ -131,13 +131,23 @@ test('a second tap is one by when the finger came down, however busy the page wa
   await expect.poll(() => called('app:quit')).toHaveLength(before + 1)
 })
 
+/** Nobody touches the till until it rests. It watches for that a moment after its page is there. */
+async function leaveAlone() {
+  const { page } = screen
+  await expect
+    .poll(async () => {
+      await page.clock.runFor(2 * 60_000)
+      return page.getByLabel('Veille').count()
+    })
+    .toBe(1)
+}
+
 test('a question that comes while the till rests lies over the screensaver, and its button works', async () => {
   const { page } = screen
   await page.clock.install()
   await page.reload()
   await page.getByRole('button', { name: 'Quit' }).waitFor()
-  await page.clock.runFor(2 * 60_000)
-  await page.getByLabel('Veille').waitFor()
+  await leaveAlone()
   const answer = await ask('confirm', 'Sure?')
   await page.getByRole('button', { name: 'Confirm (↵)' }).tap()
   expect(await answer()).toBe(true)
@@ -150,8 +160,7 @@ test('whoever comes next is not asked what the cashier before was asked', async 
   await page.reload()
   await page.getByRole('button', { name: 'Quit' }).waitFor()
   const answer = await ask('confirm', 'Sure?')
-  await page.clock.runFor(2 * 60_000)
-  await page.getByLabel('Veille').waitFor()
+  await leaveAlone()
   expect(await answer()).toBe(false)
   expect(await page.getByRole('alertdialog').count()).toBe(0)
 })
