@@ -37,7 +37,7 @@ const CARRY_ON = [
 
 const SOON_MS = 50
 /** The file has no room for more. */
-const MOST_LOST = 9
+const MOST_LOST = 5
 
 /**
  * Keeps the last numbers beside the database, too. Whoever goes back to a backup puts it in the database's place, and
