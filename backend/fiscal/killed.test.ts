@@ -99,7 +99,6 @@ test.each(['o1', 'o2'] as const)(
     const waiting = Array.from({ length: steps }, (_, at) => at + 1)
     while (waiting.length > 0) await Promise.all(waiting.splice(0, 4).map(die))
   },
-  120_000,
 )
 
 test.each([1, 2])(
@@ -161,7 +160,6 @@ test.each(['movement', 'correction', 'clock'] as const)(
     for (let at = 1; at <= steps; at++) await Promise.all([die(at, false), die(at, true)])
     expect([...outcomes].sort()).toEqual([0, 1])
   },
-  120_000,
 )
 
 test('wherever a till dies while money goes back to a guest, it is still owed, or has left the drawer', async () => {
@@ -192,7 +190,7 @@ test('wherever a till dies while money goes back to a guest, it is still owed, o
   }
   for (let at = 1; at <= steps; at++) await Promise.all([die(at, false), die(at, true)])
   expect([...outcomes].sort()).toEqual(['-20', '-20,20,-20'])
-}, 120_000)
+})
 
 test('wherever a till dies while guests move, the module knows them where they sit', async () => {
   const alive = await newShop('move-alive')
@@ -221,4 +219,4 @@ test('wherever a till dies while guests move, the module knows them where they s
   }
   await Promise.all(Array.from({ length: steps }, (_, at) => die(at + 1)))
   expect([...seen].sort()).toEqual(['4', '5'])
-}, 120_000)
+})

@@ -117,5 +117,4 @@ test.each<[Act, object, object]>([
     expect(unsure.length > 0).toBe(whole.signed > 0)
     expect(unsure.length).toBeLessThan(5)
   },
-  120_000,
 )
