@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { afterAll, test } from 'vitest'
+import { afterAll, expect, test } from 'vitest'
 import { servePages } from '../backend/shell/pages'
 import { startBrowser } from './screen'
 import { newDataDir, startTill, type TillProcess } from './till'
@@ -67,8 +67,13 @@ test('a page that is there long before its process waits for it, and becomes wha
   const page = await openTablet(port)
   const splash = page.locator('#splash')
   await splash.getByText('Démarrage').waitFor()
-  await page.clock.runFor(2 * LATE_MS)
-  await splash.getByText("The till isn't running yet.").waitFor()
+  // It counts from the moment on at which its script is there.
+  await expect
+    .poll(async () => {
+      await page.clock.runFor(2 * LATE_MS)
+      return splash.getByText("The till isn't running yet.").count()
+    })
+    .toBe(1)
   await startProcess(port, dataDir)
   await page.getByText('ZoltPOS KDS').waitFor()
   await splash.waitFor({ state: 'hidden' })
