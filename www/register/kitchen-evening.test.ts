@@ -227,6 +227,17 @@ test.each<[string, (at: Table) => Promise<unknown>]>([
     },
   ],
   [
+    'whoever took two others off that nobody had made said that they came back',
+    async ({ order, served, remove, orders }) => {
+      await order()
+      served()
+      const wrong = await order()
+      orders['db:order-items:returned'](wrong, 2)
+      await remove(wrong)
+      await order()
+    },
+  ],
+  [
     'they are taken off meanwhile',
     async ({ order, served, remove }) => {
       const first = await order()

@@ -152,28 +152,35 @@ function newsOf(till: Till, tx: Tx, orderId: string, now: Read): Slip[] {
     kept.dishes.some((dish) => dish.line === line && dish.status === 'ready')
   const back = now.dishes.filter((dish) => dish.status === 'preparing' && wasReady(dish))
   noteUndelivered(till, tx, orderId, {
-    lost: kept.dishes.filter((dish) => !isAmong(now, dish)).map(({ station }) => station),
+    lost: onBill(kept).flatMap((dish) => (isAmong(onBill(now), dish) ? [] : dish.station)),
     back: back.map(({ station }) => station),
     done: toMake(kept).filter((line) => !toMake(now).includes(line)),
   })
   const slips = slipsOf(kept, now)
-  if (now.heading && hasBackOffice(till)) keepGone(tx, orderId, kept, slips)
+  if (now.heading && hasBackOffice(till)) keepGone(tx, orderId, kept, now, slips)
   return asFarAsRead(tx, slips)
 }
 
+const onBill = ({ dishes }: Read) => dishes.filter(({ cameBack }) => !cameBack)
+const returned = ({ dishes }: Read) => dishes.filter(({ cameBack }) => cameBack)
+
 /** Displays may have finished what has left the bill. */
-function keepGone(tx: Tx, orderId: string, { dishes }: Read, slips: readonly Slip[]) {
-  for (const { station, kind, dishes: gone } of slips)
-    for (const { dish } of kind === 'gone' ? gone : []) {
-      const { line, name: product_name, qty, note: notes, addOns } = dish
-      const later = dishes.slice(dishes.findIndex((other) => other.line === line) + 1).map(({ line }) => line)
-      const own = { product_name, qty, notes, combo_components: menuTexts(tx, dish) }
-      const added = addOns.map((addOn) => ({ product_name: addOn.name, qty: addOn.qty * qty }))
-      for (const each of [own, ...added]) keepTakenOff(tx, orderId, { ...listedDish(each), station }, later)
-    }
+function keepGone(tx: Tx, orderId: string, kept: Read, now: Read, slips: readonly Slip[]) {
+  const lines = onBill(kept).map(({ line }) => line)
+  const cancelled = slips.flatMap(({ kind, dishes }) =>
+    kind === 'gone' ? dishes.map(({ dish }) => dish) : [],
+  )
+  const sentBack = returned(now).slice(returned(kept).length)
+  for (const dish of [...cancelled, ...sentBack.filter(({ line }) => toMake(kept).includes(line))]) {
+    const { line, station, name: product_name, qty, note: notes, addOns } = dish
+    const earlier = lines.slice(0, lines.indexOf(line) + 1)
+    const own = { product_name, qty, notes, combo_components: menuTexts(tx, dish) }
+    const added = addOns.map((addOn) => ({ product_name: addOn.name, qty: addOn.qty * qty }))
+    for (const each of [own, ...added]) keepTakenOff(tx, orderId, { ...listedDish(each), station }, earlier)
+  }
 }
 
-const isAmong = ({ dishes }: Read, { line, station }: SentDish) =>
+const isAmong = (dishes: readonly SentDish[], { line, station }: SentDish) =>
   dishes.some((dish) => dish.line === line && dish.station === station)
 
 const toMake = ({ dishes }: Read) => dishes.flatMap(({ toMake = [] }) => toMake)

@@ -18,6 +18,8 @@ export interface SentDish extends Dish, Pick<KitchenLine, 'product_id' | 'combo_
   station: string
   /** Of its line and its add-ons, those that still have to be made. Until 1.3: missing from what 1.2 wrote. */
   toMake?: string[]
+  /** No longer on the bill. */
+  cameBack?: true
 }
 
 export function sentDishes(db: Db, orderId: string): Read {

@@ -200,10 +200,8 @@ async function settleMade(till: Till, { orderId, change, list }: Telling): Promi
     const cooking = new Set(lines.filter(isCooking).map(({ id }) => id))
     const isListed = (line: KitchenLine) => cooking.has(line.id) || isMade(line) || known.has(line.id)
     const listed = listedLines(tx, lines.filter(isListed))
-    for (const { later, ...dish } of served ? takenOffOf(tx, orderId) : []) {
-      const next = listed.findIndex(({ id }) => later.includes(id))
-      listed.splice(next < 0 ? listed.length : next, 0, dish)
-    }
+    for (const { earlier, ...dish } of served ? takenOffOf(tx, orderId) : [])
+      listed.splice(listed.findLastIndex(({ id }) => earlier.includes(id)) + 1, 0, dish)
     // Where the list doesn't tell what was served, all that isn't open any more was.
     const finished = finishedThere(listed, orderId, tickets, !served)
     const kept = listed.filter(({ id }) => finished.has(id) && !cooking.has(id) && !known.has(id))

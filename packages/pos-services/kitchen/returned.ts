@@ -8,7 +8,7 @@ import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import type { KitchenLine } from '../orders/bill/answers'
 import type { SentDish } from './dishes'
-import { isCooking, linesOfOrder, listedDish, stationFinder } from './lines'
+import { isCooking, type listedDish } from './lines'
 
 // What guests send back, and what is taken off the bill after its cooks have finished it, was made all the same: no other
 // dish takes its place.
@@ -23,8 +23,8 @@ interface Returned {
   dish?: SentDish
   /** As the shop's list has it, unless this till had marked it ready there. */
   listed?: ReturnedDish
-  /** Taken off, and nobody knows yet whether it was finished there. These lines were ordered after it. */
-  later?: string[]
+  /** Taken off, and nobody knows yet whether it was finished there. These lines were ordered before it. */
+  earlier?: string[]
 }
 
 /** Line → units that somebody is about to take off because they came back. */
@@ -51,18 +51,16 @@ export function keepReturned(
   const units = Math.min(off, comingBack(till).get(id) ?? 0)
   if (!(units > 0)) return
   comingBack(till).delete(id)
-  const lines = linesOfOrder(tx, order_id)
-  const line = lines.find((line) => line.id === id)
   const dish = read.find((dish) => dish.line === id && dish.status !== 'served')
-  const returned: Returned = {
-    id: randomUUID(),
-    ...(dish && { dish: { ...dish, qty: units < qty ? units : dish.qty, status: 'served', toMake: [] } }),
-    ...(line &&
-      isCooking(line) && {
-        listed: { ...listedDish({ ...line, qty: units }), station: stationFinder(tx, lines)(line) },
-      }),
+  if (!dish) return
+  const back: SentDish = {
+    ...dish,
+    qty: units < qty ? units : dish.qty,
+    status: 'served',
+    toMake: [],
+    cameBack: true,
   }
-  keep(tx, order_id, returned)
+  keep(tx, order_id, { id: randomUUID(), dish: back })
 }
 
 function keep(tx: Tx, order_id: string, returned: Returned) {
@@ -75,18 +73,18 @@ export const keepFinished = (tx: Tx, orderId: string, of: string, listed?: Retur
   keep(tx, orderId, { id: randomUUID(), of, ...(listed && { listed }) })
 
 /** Taken off the bill. */
-export const keepTakenOff = (tx: Tx, orderId: string, listed: ReturnedDish, later: string[]) =>
-  keep(tx, orderId, { id: randomUUID(), listed, later })
+export const keepTakenOff = (tx: Tx, orderId: string, listed: ReturnedDish, earlier: string[]) =>
+  keep(tx, orderId, { id: randomUUID(), listed, earlier })
 
 /** As soon as it is known. */
 export const forgetTakenOff = (tx: Tx, orderId: string) =>
   void tx
-    .prepare("DELETE FROM kitchen_returned WHERE order_id = ? AND returned ->> '$.later' IS NOT NULL")
+    .prepare("DELETE FROM kitchen_returned WHERE order_id = ? AND returned ->> '$.earlier' IS NOT NULL")
     .run(orderId)
 
 export const takenOffOf = (db: Db, orderId: string) =>
-  returnedOf(db, orderId).flatMap(({ id, listed, later }) =>
-    listed && later ? { id, ...listed, later } : [],
+  returnedOf(db, orderId).flatMap(({ id, listed, earlier }) =>
+    listed && earlier ? { id, ...listed, earlier } : [],
   )
 
 /** A ticket is open again. */
@@ -108,14 +106,16 @@ export const finishedOf = (db: Db, orderId: string) =>
 /** What the list gets besides an order's open lines. One that is made after all is sent as itself. */
 export function stillListed(db: Db, orderId: string, lines: readonly KitchenLine[]): ReturnedDish[] {
   const cooking = new Set(lines.filter(isCooking).map(({ id }) => id))
-  return returnedOf(db, orderId).flatMap(({ of = '', listed, later }) =>
-    listed && !later && !cooking.has(of) ? listed : [],
+  return returnedOf(db, orderId).flatMap(({ of = '', listed, earlier }) =>
+    listed && !earlier && !cooking.has(of) ? listed : [],
   )
 }
 
 /** For the shop's other tills: what they send to the list says the same. Their cooks on paper have heard it from here. */
 export const returnedToTell = (db: Db, orderId: string): Pick<Returned, 'id' | 'of' | 'listed'>[] =>
-  returnedOf(db, orderId).flatMap(({ id, of, listed, later }) => (listed && !later ? { id, of, listed } : []))
+  returnedOf(db, orderId).flatMap(({ id, of, listed, earlier }) =>
+    listed && !earlier ? { id, of, listed } : [],
+  )
 
 export function learnReturned(tx: Tx, orderId: string, told: unknown) {
   const known = new Set(returnedOf(tx, orderId).map(({ id }) => id))
