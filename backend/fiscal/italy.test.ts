@@ -326,6 +326,20 @@ test('what a card paid isn’t given back for a bill that can’t be cancelled, 
   expect(papers).toHaveLength(1)
 })
 
+test('a printer that finds a bill’s document while a dish is added to it prints no second one for the first', async () => {
+  const { order, orders, pay, k3f, loseAnswer, papers } = await openBar()
+  const heal = loseAnswer()
+  expect(await pay(order('o1'), 10)).toMatchObject({ code: 'OUTCOME_UNKNOWN' })
+  heal()
+  const beer = { order_id: 'o1', product_id: 'beer', product_name: 'Beer', unit_price: 4, vat_rate: 22 }
+  await orders['db:order-items:add'](beer)
+  k3f.fault({ code: '1011', reply: 'none', times: 1 })
+  expect(await pay('o1', 14)).toMatchObject({ code: 'DOCUMENT_ISSUED' })
+  expect(await pay('o1', 14)).toMatchObject({ reason: 'already_paid' })
+  written(await pay('o1', 4))
+  expect(papers.map(({ totalCents }) => totalCents)).toEqual([1000, 400])
+})
+
 test('a bill is cancelled when nothing came out of the printer', async () => {
   const { order, orders, pay, k3f } = await openBar()
   k3f.fault({ code: '3011', deaf: true, times: 1 })

@@ -13,7 +13,7 @@ import { failureOf } from './failure'
 import { buildItemLines, type ItemPlan, k3fRoundingTolerance } from './item-lines'
 import { type LastDocument, readLastDoc } from './last-document'
 import type { DocumentRun } from './settle'
-import { issuedBefore, noteIssued, noteRun, settle, settleOpen } from './unsettled'
+import { issuedBefore, noteIssued, noteRun, refuseSecond, settle, settleOpen } from './unsettled'
 import { cachedVatTable, programDepartment } from './vat-table'
 
 export interface K3fPrinter {
@@ -58,6 +58,7 @@ async function print(printer: K3fPrinter, document: Prepared, errand: Errand): P
   await settleOpen(printer, errand)
   const earlier = issuedBefore(printer, errand)
   if (earlier) return earlier
+  refuseSecond(printer, errand)
   // A second void is refused by the printer itself.
   if (document.type !== 'void') sayOnce(printer.till, errand)
 

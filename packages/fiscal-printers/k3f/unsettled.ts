@@ -102,6 +102,16 @@ export function issuedBefore({ till }: K3fPrinter, { id }: Errand): RtSignResult
   return { ok: true, fiscalReceiptNumber, fiscalReceiptDate, wasFound: true }
 }
 
+/** The bill was changed since, and its first document was found only now: the new one would charge those goods again. */
+export function refuseSecond({ till }: K3fPrinter, { id, kind, subject }: Errand) {
+  const others = errandsOf(till.db, kind, subject).filter((other) => other.id !== id)
+  if (kind !== 'sale' || !others.some(({ answer, record }) => answer && record === null)) return
+  throw new RtError('Il documento fiscale del conto è già stato emesso', {
+    code: 'DOCUMENT_ISSUED',
+    kind: 'fiscal',
+  })
+}
+
 type Issued = Pick<RtSignResult, 'fiscalReceiptNumber' | 'fiscalReceiptDate'>
 
 const nobodyAnswers = (code: string) =>
