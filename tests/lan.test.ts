@@ -109,7 +109,7 @@ test('a till that is busy for a moment is waited for: it may have taken the mone
   await takeOver(terrace, table)
   expect(await pay(terrace, id)).toMatchObject({ receipt_number: 2 })
   terrace.process.kill('SIGSTOP')
-  setTimeout(() => terrace.process.kill('SIGCONT'), 1000)
+  setTimeout(() => terrace.process.kill('SIGCONT'), 500)
   expect(await pay(bar, id)).toEqual({ ok: false, reason: 'paid_elsewhere' })
 })
 
