@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { api } from '../shell/api'
+import { isTakingMoney } from './idle-holds'
 
 const POLL_MS = 15_000
 const OPEN = { blocked: false, on_break: false }
@@ -17,7 +18,8 @@ export function useTimeClockGate(staffId: string | undefined, enabled: boolean, 
     const ask = () =>
       api.tcGate(staffId).then(
         (answer: typeof OPEN | null) => {
-          if (answer && !gone) setGate(answer)
+          // Nobody else would write down what a card has just paid.
+          if (answer && !gone && !isTakingMoney()) setGate(answer)
         },
         () => {},
       )
