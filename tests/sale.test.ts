@@ -117,6 +117,32 @@ test('whoever comes back to the register at once finds no bill that he has just 
   expect(await screen.page.getByRole('region', { name: 'Open orders' }).count()).toBe(0)
 })
 
+test('whoever is clocked out while a card pays still says whether it has paid', async () => {
+  const { page } = screen
+  const require = (required: string) =>
+    till.call('db:settings:set', 'cloud.zolttydle.require_clock', required)
+  onTestFinished(async () => void (await require('0')))
+  await till.call('flags:set-bulk', [{ key: 'module.zolttydle', enabled: true }])
+  await till.call('db:settings:set', 'cloud.zolttydle.linked_staff', '["ada"]')
+  await page.clock.install()
+  await page.reload()
+  await tap(/^Pizza/)
+  await tap(/^Pay/)
+  await tap('Take €9.30 by card')
+  await button('Payment accepted').waitFor()
+  await require('1')
+  const asked = page.waitForResponse((answer) => !!answer.request().postData()?.includes('timeclock:gate'))
+  await page.clock.fastForward(15_000)
+  await asked
+  await tap('Payment accepted')
+  await see('Clock in from the time clock')
+  await require('0')
+  await tap(/^OK/)
+  await tap('Close the bill')
+  await see('PAYMENT COMPLETED')
+  expect(await lastReceipt()).toMatchObject({ total: 9.3, amount_card: 9.3 })
+})
+
 test.each([
   [800, 1280, 'xlarge'],
   [1280, 800, 'xlarge'],
