@@ -166,7 +166,7 @@ const RetailCartLine = memo(function RetailCartLine({ line, name, net, promotion
         </Steps>
         <span
           className={mergeClassNames(
-            'line-clamp-2 min-w-0 flex-1 wrap-break-word px-2 py-1 font-medium uppercase leading-tight',
+            'min-w-0 flex-1 wrap-break-word px-2 py-1 font-medium uppercase leading-tight',
             net < 0 && 'text-destructive-ink',
           )}
         >
