@@ -534,6 +534,19 @@ test('a credit note pays neither for a dish that never came nor for what receipt
   expect(await balances()).toEqual([50, 20])
 })
 
+test('what a credit note paid on a receipt that coins rounded up is debited to the cent', async () => {
+  const { till, call, id, add, balances, reserve, pay } = await open()
+  till.settings.set('cash_rounding', '0.05')
+  await add(0.04, { product_name: 'Bread' })
+  const note = await add(-20, { product_name: 'CREDIT VOUCHER 000001', credit_note: '000001', vat_rate: 0 })
+  await call['gift_cards:order-hold-add'](id, await reserve('29000001', 20))
+  await pay(10.05, [{ media: 'cash', amount: 10.05 }])
+  expect(call['db:orders:get'](id).items.find((line) => line.id === note.id)).toMatchObject({
+    unit_price: -20,
+  })
+  expect(await balances()).toEqual([50, 0])
+})
+
 test.each(['by their dishes', 'in equal shares'])(
   'a credit note doesn’t pay for what is given up with the bill: %s',
   async (way) => {

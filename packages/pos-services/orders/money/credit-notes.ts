@@ -31,8 +31,11 @@ export function trimCreditNotes(tx: Tx, orderId: string, now: number, sale: Sale
   const { due } = leftOfBill(tx, { ...bill, ...withoutNotes, lines }, sale)
   let spare = r2(notes.reduce((sum, note) => sum - lineNet(note), 0) - due)
   if (!(spare > 0)) return
-  for (const note of notes) {
-    if (spare > 0) spare = r2(spare - payLess(tx, note, spare))
+  // What they paid on a receipt stays: coins may have rounded that one.
+  const open = openPartOf(notes, bill.settled)
+  for (const [at, note] of notes.entries()) {
+    const most = Math.min(spare, r2(-lineNet(open[at]!)))
+    if (most > 0) spare = r2(spare - payLess(tx, note, most))
   }
   recalcOrderTotal(tx, orderId)
 }
