@@ -153,22 +153,18 @@ test('a dish that went back to the kitchen is made again when it is ordered agai
     const open = () => tickets.filter(({ status }) => status === 'new').flatMap(dishesOf)
     await vi.waitFor(() => expect(open().map(({ qty, name }) => `${qty} ${name}`)).toEqual(wanted))
   }
-  const order = async (product_name: string, qty = 1) =>
-    (await orders['db:order-items:add']({ order_id, product_name, qty, unit_price: 10 })).id!
+  const order = async (product_name: string, more: object = {}) =>
+    (await orders['db:order-items:add']({ order_id, product_name, unit_price: 10, ...more })).id!
   const steak = await order('Steak')
-  const menus = await order('Lunch (2 x Soup, 2 x Tea)', 2)
-  await toMake(['1 Steak', '2 Lunch (2 x Soup, 2 x Tea)'])
+  const combo_id = till.db.prepare<{ id: string }>('SELECT id FROM combos').get()!.id
+  const menus = await order('Lunch', { combo_id, qty: 2 })
+  await toMake(['1 Steak', expect.stringMatching(/^2 Lunch \(.*2 x /)])
   await mark(0, 'served')
 
   await orders['db:order-items:remove'](steak)
   // Two menus are on two lines now.
-  await orders['db:order-items:update'](menus, { qty: 1, product_name: 'Lunch (Soup, Tea)' })
-  await orders['db:order-items:add']({
-    order_id,
-    product_name: 'Lunch (Soup, Tea)',
-    unit_price: 10,
-    part_of: menus,
-  })
+  await orders['db:order-items:update'](menus, { qty: 1 })
+  await order('Lunch', { combo_id, part_of: menus })
   await toMake([])
   const again = await order('Steak')
   await toMake(['1 Steak'])
