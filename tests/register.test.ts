@@ -102,3 +102,15 @@ test('a shop reaches the orders that come from outside, and comes back to its sa
   await page.getByText('2 items').waitFor()
   expect(faults).toEqual([])
 })
+
+test('a restaurant with many categories reaches the last one', async () => {
+  const { till, page } = await openCounter('/pos')
+  for (let at = 1; at <= 16; at++)
+    await till.call('db:categories:create', { name: `Category ${at}`, icon: 'svg:pizza' })
+  await page.reload()
+  const more = page.getByRole('button', { name: 'Scroll right' })
+  await more.waitFor()
+  const categories = page.locator('[data-category-scroller]')
+  await categories.evaluate((strip) => strip.scrollTo({ left: strip.scrollWidth, behavior: 'instant' }))
+  await expect.poll(() => more.count()).toBe(0)
+})

@@ -34,7 +34,7 @@ export function CategoryBar({ view, canManage }: CategoryBarProps) {
   const twoLines = many && !editMode && !isAndroid()
   const oneLine = isAndroid() || twoLines
   const bar = useRef<HTMLDivElement>(null)
-  useFewestLines(bar)
+  useFewestLines(bar, !oneLine)
   const tools = (
     <CatalogueTools
       view={view}

@@ -4,13 +4,15 @@ import { type RefObject, useLayoutEffect } from 'react'
 const ECONOMIES = ['data-dense', 'data-bare']
 
 /** Keeps a bar of chips as low as it can be: the articles have the room that it leaves. */
-export function useFewestLines(bar: RefObject<HTMLElement | null>) {
+export function useFewestLines(bar: RefObject<HTMLElement | null>, wraps: boolean) {
   useLayoutEffect(() => {
     const element = bar.current!
     const economise = (count: number) => {
       for (const [at, economy] of ECONOMIES.entries()) element.toggleAttribute(economy, at < count)
       return element.offsetHeight
     }
+    // Trying them out on a bar that scrolls would take the last chips away from under the finger.
+    if (!wraps) return void economise(0)
     const choose = () => {
       const heights = [0, 1, 2].map(economise)
       economise(heights.indexOf(Math.min(...heights)))
@@ -24,5 +26,5 @@ export function useFewestLines(bar: RefObject<HTMLElement | null>) {
       size.disconnect()
       content.disconnect()
     }
-  }, [bar])
+  }, [bar, wraps])
 }
