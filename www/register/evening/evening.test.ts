@@ -2,7 +2,7 @@ import type { ClosureTotals } from '@zoltpos/closure/totals'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { linesTotal } from '@zoltpos/pos-core/bill-split'
-import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { r2 } from '@zoltpos/pos-core/money'
 import {
   keptPayments,
   legacyTotalsFromLines,
@@ -13,7 +13,7 @@ import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { type VatBreakdown, vatBreakdown } from '@zoltpos/pos-core/vat'
 import type { Order } from '@zoltpos/pos-services/orders/bill/order'
-import { linesSold, salePricing } from '@zoltpos/receipt/sale-pricing'
+import { linesSold } from '@zoltpos/receipt/sale-pricing'
 import { expect, test } from 'vitest'
 import { look } from './bills'
 import { type Evening, NOTE, openEvening, PLENTY, spend } from './testing'
@@ -127,18 +127,16 @@ function auditBills(evening: Evening, { valid, flaws, same }: Books) {
       ({ order_id, refund_of, settled }) => order_id === id && (!refund_of || settled !== null),
     )
     // Whoever brought goods back after it was paid has the points that lowered them.
-    const wasRefunded = valid.some(
-      ({ order_id, refund_of, settled }) => order_id === id && refund_of && settled === null,
+    const [pointsBack] = evening.all<{ euros: number }>(
+      `SELECT TOTAL(credit.value ->> 'euros') AS euros
+       FROM receipts r JOIN receipt_taken t ON t.receipt_id = r.id, json_each(t.points) AS credit
+       WHERE r.order_id = '${id}' AND r.refund_of IS NOT NULL AND r.settled IS NULL AND r.voided = 0`,
     )
-    const sale = wasRefunded && own.findLast(({ refund_of }) => !refund_of)
-    const pointsBack = sale
-      ? numberOf(salePricing(evening.till.db, sale.id, id, 0).deductions.prepaid) -
-        numberOf(order.prepaid_total)
-      : 0
+    const worth = r2(cost - pointsBack!.euros)
     same(
       `bill ${id}`,
       sumOf(own, ({ total }) => total),
-      r2((isChanged ? Math.max(cost, bill.paid) : cost) - Math.max(0, pointsBack)),
+      isChanged ? Math.max(worth, bill.paid) : worth,
       // What receipts have rounded is nobody's money.
       CENT * (isChanged ? own.length : 1) + evening.rounding / 2,
     )
