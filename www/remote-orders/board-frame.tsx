@@ -36,11 +36,10 @@ export function BoardFrame(props: BoardFrameProps) {
     <div className="flex h-full flex-col">
       <header className="flex flex-wrap items-center gap-3 px-4 pt-4 pb-3">
         <h1 className="text-2xl font-semibold">{title}</h1>
-        {count > 0 && (
-          <Badge variant="warning" className="px-2.5 text-sm">
-            {count}
-          </Badge>
-        )}
+        {/* It keeps its room: on an upright screen the first order would push the others a line down. */}
+        <Badge variant="warning" className={mergeClassNames('px-2.5 text-sm', !count && 'invisible')}>
+          {count}
+        </Badge>
         <div className="ml-auto flex flex-wrap items-center gap-2">
           {tools}
           <Button
