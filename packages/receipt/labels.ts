@@ -119,15 +119,15 @@ const PDF = {
 
 const ticket = byLanguage(LANGUAGES, TICKET)
 const closure = byLanguage(LANGUAGES, CLOSURE)
-const pdf = byLanguage(LANGUAGES, PDF)
+const PDF_LABELS = byLanguage(LANGUAGES, PDF)
 
-export type PdfLabels = (typeof pdf)[Language]
+export type PdfLabels = (typeof PDF_LABELS)[Language]
 
 export const ticketLabels = (language?: string | null) => ticket[languageOf(language)]
 
 export const closureLabels = (language?: string | null) => closure[languageOf(language)]
 
-export const pdfLabels = (language?: string | null): PdfLabels => pdf[languageOf(language)]
+export const pdfLabels = (language?: string | null): PdfLabels => PDF_LABELS[languageOf(language)]
 
 export const paymentMediaLabel = (name: string, language?: string | null): string =>
   isMedia(name) ? PAYMENT_MEDIA[name].names[LANGUAGES.indexOf(languageOf(language))]! : name
