@@ -258,7 +258,8 @@ test('a bill that shrank to what its receipts took in: the rest of the money goe
   expect(shell.called('printer:open-drawer')).toHaveLength(1)
 })
 
-test('bottles worth more than the goods: the rest is handed out, and recorded', async () => {
+/** They are worth two euros more than the pizza. */
+async function bringBottlesBack() {
   cart().setItemPrice(cart().items[0]!.id, 1)
   const bottles = {
     product_name: 'VIDANGE Cola',
@@ -270,6 +271,10 @@ test('bottles worth more than the goods: the rest is handed out, and recorded', 
   cart().appendItem(bottles)
   await openPayment()
   expect(toHandBack()).toBe(2)
+}
+
+test('bottles worth more than the goods: the rest is handed out, and recorded', async () => {
+  await bringBottlesBack()
   expect(await closeTicket(paid({}))).toBe(true)
   expect([written(), status()]).toMatchObject([[{ total: 0 }], 'closed'])
   expect(shop.row('SELECT type, amount, reason FROM cash_movements')).toMatchObject({
@@ -278,6 +283,14 @@ test('bottles worth more than the goods: the rest is handed out, and recorded', 
   })
   expect(dialogData('receipt')?.receipt.change).toBe(2)
   expect(shell.called('printer:open-drawer')).toHaveLength(1)
+})
+
+test('what was paid out for bottles isn’t offered again when their sale is refused', async () => {
+  await bringBottlesBack()
+  shell.answers['db:receipts:create'] = () => ({ ok: false, fiscal_error: true, code: 'PAPER_OUT' })
+  expect(await closeTicket(paid({}))).toBe(false)
+  expect(message()).toMatch(/Change: €2.00$/)
+  expect(toHandBack()).toBe(0)
 })
 
 test('points pay for what somebody fetches later: closing it once more sells nothing twice', async () => {

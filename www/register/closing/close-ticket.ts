@@ -73,8 +73,11 @@ async function askForReceipt(orderId: string, close: CloseRecord, given: { back:
   }
   const back = await handBackSurplus(orderId, bill, owed)
   given.back = back
-  // What was paid out for bottles is off the bill.
-  if (owed) ({ order, meta, bill } = await orderWithBill(orderId))
+  // What was paid out for bottles is off the bill. The cart would offer it once more, should the sale fail.
+  if (owed) {
+    await reloadCart('vuoti pagati')
+    ;({ order, meta, bill } = await orderWithBill(orderId))
+  }
   if (order.items.every(isCreditNote)) return endEmpty(orderId, back)
   const priced = saleRequest({
     orderId,
