@@ -1,4 +1,5 @@
 import { accepted, refused, unreachable } from '@zoltpos/cloud-sync/line/testing'
+import { syncMasterOnce } from '@zoltpos/cloud-sync/pull/master'
 import { syncOnce } from '@zoltpos/cloud-sync/pull/pull'
 import { flushIntegrityEvents } from '@zoltpos/cloud-sync/receipts/integrity-events'
 import { authorizeOverride } from '@zoltpos/integrity/gate'
@@ -93,21 +94,27 @@ test('the prices of a replaced list stay good for an hour: the till hears of new
   expect(await pay(order('o2'), 10)).toMatchObject({ reason: 'integrity_blocked' })
 })
 
-test('an owner who changes his mind twice within a minute stops no guest who ordered in between', async () => {
-  const office = await startBackOffice()
-  onTestFinished(() => office.close())
-  const { till, order, pay } = openCounter()
-  connect(till, { primaryBase: office.url, backupBase: '', token: office.token })
-  const line = { product_id: 'pizza-margherita', unit_price: 8 }
-  for (const price of [8, 9]) {
-    office.change(({ products }) => {
-      products.find(({ id }) => id === line.product_id)!.price = price
-    })
-    await syncOnce(till)
-    if (price === 8) order('o1', [line])
-  }
-  written(await pay('o1', 8))
-})
+test.each([
+  ['a pull', syncOnce],
+  ['the whole catalogue', syncMasterOnce],
+])(
+  'an owner whose prices come twice within a minute, by %s, stops no guest who ordered in between',
+  async (_, hear) => {
+    const office = await startBackOffice()
+    onTestFinished(() => office.close())
+    const { till, order, pay } = openCounter()
+    connect(till, { primaryBase: office.url, backupBase: '', token: office.token })
+    const line = { product_id: 'pizza-margherita', unit_price: 8 }
+    for (const price of [8, 9]) {
+      office.change(({ products }) => {
+        products.find(({ id }) => id === line.product_id)!.price = price
+      })
+      await hear(till)
+      if (price === 8) order('o1', [line])
+    }
+    written(await pay('o1', 8))
+  },
+)
 
 test('of lists that follow at once, the last one that was replaced counts', async () => {
   const { publish, order, fiscal } = openPricedShop()

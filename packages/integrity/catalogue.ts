@@ -7,6 +7,7 @@ import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
 import type { Clock } from '@zoltpos/runtime/clock'
 import { afterLast, inTurn, perTill } from '@zoltpos/runtime/memory'
 import { letOthers } from '@zoltpos/runtime/turns'
+import { within } from '@zoltpos/runtime/within'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import { sha256 } from './document'
@@ -54,6 +55,8 @@ export interface VerifiedCatalog extends Checked {
 
 const GRACE_MS = 60 * 60_000
 const PATIENCE_MS = 20_000
+/** How long new prices wait for the list that knows them. */
+const LIST_MS = 3_000
 // What a power cut takes is fetched again.
 const UNHURRIED = { waitForDisk: false }
 
@@ -230,10 +233,16 @@ const keepReplaced = (tx: Tx, now: string) =>
     )
     .run(now)
 
-/** Several edits in a row ask for one list. */
-export const refreshCatalogSoon = afterLast(1000, (till: Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>) => {
+type LoggingTill = ListTill & Pick<Till, 'log'>
+
+const refreshLogged = (till: LoggingTill) =>
   refreshIntegrityCatalog(till).catch((error) => till.log.error('[integrity] price list:', error))
-})
+
+/** Several edits in a row ask for one list. */
+export const refreshCatalogSoon = afterLast(1000, (till: LoggingTill) => void refreshLogged(till))
+
+/** Whoever sees a new price rings it up, and it has to count as honest then. */
+export const listBeforePrices = (till: LoggingTill) => within(till.clock, LIST_MS, refreshLogged(till))
 
 function refusalOf(db: Db, payload: string, signature: { sig: string; key_id: string } | null) {
   if (!signature) return integrityValue(db, 'had_trusted') === '1' ? 'catalog_unsigned_refused' : null

@@ -80,7 +80,7 @@ test('the same revision is not applied twice, and an emptied till asks for every
   expect(await sync()).toEqual({ ok: true, applied: 0, skipped: true })
   till.db.write((tx) => tx.prepare('DELETE FROM products').run())
   expect(await sync()).toMatchObject({ applied: 2 })
-  expect(cloud.asked).toHaveLength(3)
+  expect(cloud.asked.filter(({ path }) => path.startsWith('/api/pos/sync/master'))).toHaveLength(3)
 })
 
 test('what the master no longer lists is not sold, unless a change of it still waits', async () => {

@@ -1,3 +1,4 @@
+import { listBeforePrices } from '@zoltpos/integrity/catalogue'
 import { type Fields, fieldsOf, itemsOf, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { pause } from '@zoltpos/runtime/clock'
@@ -56,6 +57,7 @@ async function syncMaster(till: Till): Promise<MasterResult> {
     if (master.unchanged || (known && textOf(master.rev) === known)) {
       return { ok: true, applied: 0, skipped: true }
     }
+    await listBeforePrices(till)
     return { ok: true, applied: await applyMasterSnapshot(till, question, master) }
   })
 }

@@ -1,9 +1,8 @@
-import { refreshIntegrityCatalog } from '@zoltpos/integrity/catalogue'
+import { listBeforePrices } from '@zoltpos/integrity/catalogue'
 import { ageMs } from '@zoltpos/pos-core/age'
 import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import type { Stop } from '@zoltpos/runtime/clock'
 import { startLoop } from '@zoltpos/runtime/loop'
-import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
 import { combosSync } from '../catalogue/combos'
 import { changesActive, changesVersion } from '../line/changes'
@@ -22,11 +21,10 @@ interface PullResult {
 const SECOND = 1000
 const MINUTE = 60 * SECOND
 const FULL_PULL = 'cloud.force_full_pull'
-const LIST_MS = 3 * SECOND
 
 /** One pull from start to end. Without token or network nothing changes and the next one tries again. */
 export async function syncOnce(till: Till): Promise<PullResult> {
-  const { settings, clock, cloud, events, log } = till
+  const { settings, cloud, events, log } = till
   if (!cloud.token()) return { applied: 0, ok: false }
   // What was changed here goes first, or the pull would bring the older copy.
   await pushLocalCustomers(till).catch((error) => log.error('[customers] push error:', error))
@@ -39,6 +37,7 @@ export async function syncOnce(till: Till): Promise<PullResult> {
     if (snapshot.ok !== true) return null
     const company = textOf(fieldsOf(snapshot.company).id)
     if (since && company && company !== (settings.get('cloud.company_id') ?? company)) return 'other company'
+    await listBeforePrices(till)
     const { applied } = await applyCloudSnapshot(till, snapshot, { question })
     return { applied, whole: tookAll(till.db, question) }
   })
@@ -52,11 +51,6 @@ export async function syncOnce(till: Till): Promise<PullResult> {
   if (full && whole && settings.get(FULL_PULL) === 'running') settings.remove(FULL_PULL)
   await floorSync(till).catch((error) => log.error('[floor] sync error:', error))
   await combosSync(till).catch((error) => log.error('[combos] sync error:', error))
-  // Whoever hears of new prices rings them up, and they have to count as honest then.
-  if (applied) {
-    const list = refreshIntegrityCatalog(till).catch((error) => log.error('[integrity] price list:', error))
-    await within(clock, LIST_MS, list)
-  }
   events.emit('cloud:sync-applied')
   return { applied, ok: true }
 }
