@@ -29,6 +29,7 @@ interface Receipt {
   voided: number
   refund_of: string | null
   split_lines: string | null
+  split_mode: string | null
   vat_breakdown: string
   loyalty_earned: number | null
   loyalty_customer_id: string | null
@@ -228,17 +229,33 @@ function auditCredits({ all, office, notes, deposits }: Evening, { valid, flaws,
   if (new Set(codes).size < codes.length) flaws.push(['deposit vouchers', codes])
 }
 
-function auditStock({ all }: Evening, { valid, flaws, same }: Books) {
-  // Each half of a bill may give back all of its lines: the goods come back once.
-  const back = new Map<string | null, number>()
-  for (const { split_lines } of valid.filter(({ refund_of, settled }) => refund_of && settled === null))
-    for (const { order_item_id: id, qty } of storedList<SplitLine>(split_lines))
-      back.set(id, (back.get(id) ?? 0) - qty)
+/** Of each line, the goods that guests brought back after they had paid. */
+function goodsBack({ till }: Evening, { valid }: Books) {
+  const [alone, shared] = [new Map<string, number>(), new Map<string, number>()]
+  for (const refund of valid.filter(({ refund_of, settled }) => refund_of && settled === null)) {
+    const isAlone = valid.find(({ id }) => id === refund.refund_of)?.split_mode === 'items'
+    const sold = linesSold<{ id: string; qty: number }>(till.db, refund.id, refund.order_id)
+    const back = isAlone ? alone : shared
+    for (const { order_item_id, qty } of storedList<SplitLine>(refund.split_lines)) {
+      const id = order_item_id ?? ''
+      const before = back.get(id) ?? 0
+      // Each share of a bill may give back all that was on it: the goods come back once.
+      const most = isAlone ? Infinity : (sold.find((line) => line.id === id)?.qty ?? 0)
+      back.set(id, Math.max(before, Math.min(before - qty, most)))
+    }
+  }
+  return (id: string) => (alone.get(id) ?? 0) + (shared.get(id) ?? 0)
+}
+
+function auditStock(evening: Evening, books: Books) {
+  const { all } = evening
+  const { flaws, same } = books
+  const back = goodsBack(evening, books)
   const left = (goods: string) => {
     const sold = all<{ id: string; qty: number }>(
       `SELECT i.id, i.qty FROM orders o JOIN order_items i ON i.order_id = o.id WHERE o.status = 'closed' AND ${goods}`,
     )
-    return PLENTY - sumOf(sold, ({ id, qty }) => Math.max(0, qty - (back.get(id) ?? 0)))
+    return PLENTY - sumOf(sold, ({ id, qty }) => Math.max(0, qty - back(id)))
   }
   const [pizzas] = all<{ qty: number }>('SELECT qty FROM inventory')
   const [shirts] = all<{ qty: number }>('SELECT stock_qty AS qty FROM product_variants')
