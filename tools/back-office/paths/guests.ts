@@ -95,12 +95,14 @@ export const guestPaths: Paths = {
     json: {
       ok: true,
       connections: [],
-      products: shop.products.map(({ id, name, category_id }) => ({
-        id,
-        name,
-        category: shop.categories.find((category) => category.id === category_id)?.name ?? '',
-        status: shop.offMenu[id] ?? 'available',
-      })),
+      products: shop.products
+        .filter(({ active }) => active !== 0)
+        .map(({ id, name, category_id }) => ({
+          id,
+          name,
+          category: shop.categories.find((category) => category.id === category_id)?.name ?? '',
+          status: shop.offMenu[id] ?? 'available',
+        })),
     },
   }),
   'POST /api/pos/delivery/availability': ({ shop, body }) => {
