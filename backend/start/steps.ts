@@ -34,12 +34,12 @@ import { resumeCooks } from '@zoltpos/pos-services/kitchen/cooks'
 import { printInterrupted } from '@zoltpos/pos-services/kitchen/print'
 import { resumeUnread } from '@zoltpos/pos-services/kitchen/unread'
 import { startPhoneOrderLoop } from '@zoltpos/pos-services/orders/outside/phone-queue'
+import { settleCards } from '@zoltpos/pos-services/orders/peers/paid-there'
 import { noteCompany } from '@zoltpos/receipt/merchant'
 import { startLoop } from '@zoltpos/runtime/loop'
 import { letOthers } from '@zoltpos/runtime/turns'
 import { finishLateAnswers, finishWhatWasCutShort } from '@zoltpos/sale-flow/cut-short'
 import { CARD } from '@zoltpos/terminals/card-charges'
-import { vivaTerminal } from '@zoltpos/terminals/viva'
 import { pollCriticalVersion } from '@zoltpos/updates/critical'
 import { startUpdates } from '@zoltpos/updates/updater'
 import { bringConsentOver, startAssistance } from '../assistance/start'
@@ -116,7 +116,7 @@ export const steps: Step[] = [
   { name: 'who sells', run: (till) => till.db.write((tx) => noteCompany(tx, till.clock.now())) },
   { name: 'sales cut short', run: (till) => void finishWhatWasCutShort(till) },
   loop('late answers of fiscal devices', undefined, 10 * SECOND, 10 * SECOND, finishLateAnswers),
-  loop('cards that nobody waits for', undefined, 5 * SECOND, MINUTE, (till) => vivaTerminal(till).settle()),
+  loop('cards that nobody waits for', undefined, 5 * SECOND, MINUTE, settleCards),
   { name: 'errands given up', canWait: true, run: (till) => dropGivenUp(till, [CARD, ...VOUCHERS]) },
   { name: 'gift cards reserved for nobody', canWait: true, run: releaseLostHolds },
   { name: 'catalogue cut short', job: 'cloudSync', run: finishPull },

@@ -4,13 +4,14 @@ import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
 import { createOrder } from '@zoltpos/pos-services/orders/create'
 import { addOrderItem } from '@zoltpos/pos-services/orders/lines'
 import { addPayment } from '@zoltpos/pos-services/orders/money/money-taken'
-import { chargeOnce } from '@zoltpos/pos-services/orders/peers/paid-there'
+import { chargeOnce, settleCards } from '@zoltpos/pos-services/orders/peers/paid-there'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { orderLines } from '@zoltpos/receipt/sale-pricing'
 import { handClock } from '@zoltpos/runtime/clock'
 import { createReceipt } from '@zoltpos/sale-flow/create-receipt'
 import { receiptHistory } from '@zoltpos/sale-flow/receipt-queries'
 import { refundReceipt } from '@zoltpos/sale-flow/refund'
+import { vivaTerminal } from '@zoltpos/terminals/viva'
 import { afterEach, expect, test, vi } from 'vitest'
 import { takePeerNews } from './peers/news'
 import { startLanPeer } from './peers/poll'
@@ -115,6 +116,27 @@ test('a card that pays after another till has closed its bill goes back', async 
     return { ok: true }
   })
   expect(charged).toEqual({ ok: true })
+  expect(bar.till.events.sent.at(-1)?.args).toMatchObject([{ moneyLeft: 10, moneyLeftAt: '5' }])
+})
+
+test('a card that had paid before its bill was closed elsewhere goes back, too, once the terminal says so', async () => {
+  const [bar, terrace] = await shareTable('Bar', 'Terrace')
+  meet([bar])
+  meet([terrace])
+  for (const [key, value] of [
+    ['enabled', '1'],
+    ['host', '127.0.0.1'],
+    ['port', '8443'],
+  ] as const)
+    bar.till.settings.set(`viva.${key}`, value)
+  const terminal = vivaTerminal(bar.till, () => async (method) => {
+    if (method === 'POST') throw new Error('timeout')
+    return { status: 200, body: { state: 'SUCCESS', payloadData: { saleResponse: { amount: 1000 } } } }
+  })
+  expect(await terminal.pay(1000, 'order-1')).toMatchObject({ ok: false })
+  expect(await pay(terrace, 10)).toMatchObject({ receipt_number: 1 })
+  takePeerNews(bar.till, { events: toldOffice(terrace), states: [], complete: true })
+  await settleCards(bar.till, terminal)
   expect(bar.till.events.sent.at(-1)?.args).toMatchObject([{ moneyLeft: 10, moneyLeftAt: '5' }])
 })
 

@@ -155,19 +155,23 @@ export function vivaTerminal(till: Desk, line: (host: string, port: number) => V
     },
     /**
      * Finds out about cards that nobody waits for any more: the page or the till is gone, or the cashier saw no payment.
-     * Whoever closes or cancels their orders has to know.
+     * Whoever closes or cancels their orders has to know, or has done so already: answers what has paid.
      */
-    async settle() {
+    async settle(): Promise<ChargeErrand[]> {
+      const paid: ChargeErrand[] = []
       const ask = connection()
-      if (!ask) return
+      if (!ask) return paid
       for (const errand of unheardCharges(till.db)) {
         const session = sessionIn(errand.trail)
         if (!session || isCharging(till, errand.subject)) continue
         const reply = await ask('GET', pathOf(session)).catch(() => null)
-        if (!reply) return
+        if (!reply) return paid
         const outcome = outcomeOf(reply, session.cents)
-        if (outcome && !isCharging(till, errand.subject)) noteUnheard(till, errand, outcome)
+        if (!outcome || isCharging(till, errand.subject)) continue
+        noteUnheard(till, errand, outcome)
+        if (outcome.ok) paid.push(errand)
       }
+      return paid
     },
     /** The payment itself ends with what the terminal then says of it. */
     async abort(): Promise<boolean> {

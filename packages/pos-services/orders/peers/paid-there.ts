@@ -5,6 +5,7 @@ import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { sumPayments } from '@zoltpos/pos-core/payments'
 import { openCharge } from '@zoltpos/terminals/card-charges'
+import { vivaTerminal } from '@zoltpos/terminals/viva'
 import type { Till } from '@zoltpos/till/till'
 import { modeRefusal } from '../bill/mode'
 import { orderById } from '../bill/order'
@@ -57,7 +58,7 @@ export async function chargeOnce<A>(
     modeRefusal(till.db, orderById(till.db, orderId ?? '')) ??
     trainingRefusal(till.db) ??
     charge().then((answer) => {
-      if (orderId && fieldsOf(answer).ok === true) tellPaidLate(till, orderId, cents / 100)
+      if (orderId && fieldsOf(answer).ok === true) tellPaidLate(till, orderId, cents)
       return answer
     })
   if (!orderId || !moneyTaken(till.db, orderId)) return chargeForReal()
@@ -82,11 +83,16 @@ export async function chargeOnce<A>(
   return answer
 }
 
-/** The bill was paid at another till while the guest looked for his card: nobody waits for that card's money any more. */
-function tellPaidLate(till: Till, order_id: string, left: number) {
+/** A till that stopped, or whose terminal fell silent, hears later what cards have paid. */
+export async function settleCards(till: Till, terminal = vivaTerminal(till)) {
+  for (const { subject, asked } of await terminal.settle()) tellPaidLate(till, subject, asked.cents)
+}
+
+/** The bill was paid otherwise while the guest looked for his card: nobody waits for that card's money any more. */
+function tellPaidLate(till: Till, order_id: string, cents: number) {
   const order = orderById(till.db, order_id)
   if (!order || !hasEnded(order.status)) return
-  const ended = { order_id, table_id: order.table_id, left }
+  const ended = { order_id, table_id: order.table_id, left: cents / 100 }
   noteMoneyLeft(till, ended)
   till.events.emit('peer:events', { events: [], states: [], ...moneyLeftNews(till, [ended]) })
 }
