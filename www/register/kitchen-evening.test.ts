@@ -75,6 +75,7 @@ async function evening(seed: number): Promise<string[]> {
     return { ok: true } as const
   }
   const display = testTill(openTestStore(), {
+    clock: till.clock,
     cloud: list.cloud('display'),
     printer: { ...closedPrinter, config: () => usb, print },
   })
@@ -113,7 +114,7 @@ async function evening(seed: number): Promise<string[]> {
   }
   const look = async () => {
     await kds.step()
-    await display.clock.advance(3000)
+    await till.clock.advance(3000)
   }
 
   goTo('t4')
