@@ -91,3 +91,8 @@ test('a charge below the credit lines cannot be spread in full', () => {
   const sold = [{ qty: 1, unit_price: 3 }, credit]
   expect(lineDiscountCents(sold, -150)).toMatchObject({ discounts: [300, 0], complete: false })
 })
+
+test('a credit that was paid in shares takes no discount: its odd cent is its price', () => {
+  const sold = [{ qty: 1, unit_price: 2.6424 }, ...[0, 1].map(() => ({ qty: 1, unit_price: -1.0043 }))]
+  expect(lineDiscountCents(sold, 0)).toMatchObject({ gross: [264, -100, -101], discounts: [63, 0, 0] })
+})

@@ -19,8 +19,10 @@ export function lineDiscountCents(lines: readonly TaxedLine[], chargedCents: num
   const shared = lineCents(lines, Math.max(credits, chargedCents) - sum(handedBack))
   const charged = shared.map((cents, at) => cents + handedBack[at]!)
   const gross = lines.map((line, at) =>
-    // Without a discount, another cent is the line's price.
-    own[at]! > 0 || chargedCents < netCents ? Math.max(charged[at]!, toCents(lineGross(line))) : charged[at]!,
+    // Without a discount, another cent is the line's price; credits never have one.
+    nets[at]! >= 0 && (own[at]! > 0 || chargedCents < netCents)
+      ? Math.max(charged[at]!, toCents(lineGross(line)))
+      : charged[at]!,
   )
   return {
     gross,
