@@ -547,6 +547,29 @@ test('what a credit note paid on a receipt that coins rounded up is debited to t
   expect(await balances()).toEqual([50, 0])
 })
 
+test('what a credit note paid for one guest stays paid when the others’ part is free', async () => {
+  const { till, call, id, add, balances, reserve, pay } = await open()
+  const [soup] = call['db:orders:get'](id).items
+  const note = await add(-10, { product_name: 'CREDIT VOUCHER 000001', credit_note: '000001', vat_rate: 0 })
+  await call['gift_cards:order-hold-add'](id, await reserve('29000001', 10))
+  await call['db:orders:set-coupon'](id, { code: 'SUMMER', euros: 8 })
+  const split_lines = [
+    { order_item_id: soup!.id, qty: 1, unit_price: 11 },
+    { order_item_id: note.id, qty: 1, unit_price: -5 },
+  ]
+  const part = { order_id: id, total: 6, split_mode: 'equal', split_lines }
+  written(await call['db:receipts:create']({ ...part, payments: [{ media: 'cash', amount: 6 }] }))
+  till.db.write((tx) =>
+    tx
+      .prepare(
+        "INSERT INTO promotions (id, name, type, value, applies_to) VALUES ('p', '', 'percent', 100, 'all')",
+      )
+      .run(),
+  )
+  await pay(0, [])
+  expect(await balances()).toEqual([50, 15])
+})
+
 test.each(['by their dishes', 'in equal shares'])(
   'a credit note doesn’t pay for what is given up with the bill: %s',
   async (way) => {

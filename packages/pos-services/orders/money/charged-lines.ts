@@ -14,7 +14,7 @@ import { addQty, type LineQty, type PaidPart, paidParts } from './paid-by-receip
 // What receipts have charged stays on the bill until it is refunded: nobody else says that money has to go back.
 
 /** Of a line, at the price of each receipt as far as this till has it. */
-function chargedOf(db: Db, line: OrderLine): { qty: number; euros: number } {
+export function chargedOf(db: Db, line: OrderLine): { qty: number; euros: number } {
   const { id, order_id } = line
   const qty = settledOf(orderById(db, order_id), [line]).qty[id] ?? 0
   let [known, euros] = [0, 0]

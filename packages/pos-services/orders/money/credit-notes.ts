@@ -9,6 +9,7 @@ import { tombstoneItem } from '../bill/deletions'
 import { type Order, type OrderLine, orderById } from '../bill/order'
 import { recalcOrderTotal } from '../bill/order-total'
 import { addDebits, lowerCreditNote, notesPaid } from './back-when-voided'
+import { chargedOf } from './charged-lines'
 import { billShown, leftOfBill, type SaleShown } from './due'
 import { lastValidReceipt } from './paid-by-receipts'
 
@@ -31,10 +32,9 @@ export function trimCreditNotes(tx: Tx, orderId: string, now: number, sale: Sale
   const { due } = leftOfBill(tx, { ...bill, ...withoutNotes, lines }, sale)
   let spare = r2(notes.reduce((sum, note) => sum - lineNet(note), 0) - due)
   if (!(spare > 0)) return
-  // What they paid on a receipt stays: coins may have rounded that one.
-  const open = openPartOf(notes, bill.settled)
-  for (const [at, note] of notes.entries()) {
-    const most = Math.min(spare, r2(-lineNet(open[at]!)))
+  for (const note of notes) {
+    // What it paid on a receipt stays: coins may have rounded that one.
+    const most = Math.min(spare, r2(chargedOf(tx, note).euros - lineNet(note)))
     if (most > 0) spare = r2(spare - payLess(tx, note, most))
   }
   recalcOrderTotal(tx, orderId)
