@@ -13,8 +13,9 @@ const productsForSale = catalogueList<ListedProduct>('products_for_sale', {
     category_color: 'c.color',
     category_icon: 'c.icon',
     has_variants: HAS_VARIANTS,
+    // Whoever weighs isn't asked for a variant.
     variants_from: `(SELECT CASE WHEN COUNT(v.price) = COUNT(*) THEN MIN(v.price) END
-      FROM product_variants v WHERE v.product_id = p.id AND v.active = 1)`,
+      FROM product_variants v WHERE v.product_id = p.id AND v.active = 1 AND p.sold_by_weight = 0)`,
   },
   where: 'p.active = 1 AND p.in_assortment = 1 AND (p.category_id IS NULL OR c.active = 1)',
   changes: {
