@@ -132,7 +132,7 @@ function emptyTables({ db, clock }: Till): number {
       for (const { key, value } of kept) restore.run(key, value)
       reseedMigrationSettings(tx)
       // It comes back with the safety copy.
-      noteLost(tx, readSetting(tx, 'z.closed_until') ?? '', utcStamp(clock.now()))
+      noteLost(tx, utcStamp(clock.now()))
       // Once the shop's staff is back, no start would do it.
       seedDemoData(tx, language)
     },

@@ -313,5 +313,12 @@ test('whichever backups somebody goes back to, the next Z has what none has coun
   await close()
   goBackTo(afternoon)
   expect(uncounted()).toEqual([])
+
+  goBackTo(morning)
+  sellNext('e')
+  await close()
+  // Its day has a Z that the till had lost when it made this one.
+  goBackTo(afternoon)
+  expect(uncounted()).toEqual([])
   db.close()
 })

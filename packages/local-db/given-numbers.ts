@@ -93,20 +93,25 @@ export function keepGivenNumbers(store: Store, file: string, log: Log): Store {
 function carryOn(tx: Tx, kept: string): boolean {
   const told = storedRecord(kept)
   if (!told || knowsMore(tx, kept)) return false
-  const now = utcStamp(Date.now())
-  const known = knownUntil(tx, now)
   closeCounted(tx, fieldsOf(told.settings))
   const changes = CARRY_ON.map((sql) => tx.prepare(sql).run(kept).changes)
   const wasBehind = changes.some((rows) => rows > 0)
-  if (wasBehind) noteLost(tx, known, now)
+  if (wasBehind) noteLost(tx, utcStamp(Date.now()))
   return wasBehind
 }
 
-/** What was booked in between is in no later Z, unless a database comes back that has it. */
-export const noteLost = (tx: Tx, from: string, until: string) =>
-  writeSetting(tx, 'z.lost', [...storedList(readSetting(tx, 'z.lost')), [from, until]].slice(-MOST_LOST))
+/** The times of what no Z has counted and this database doesn't have: it may come back with another one. */
+export function noteLost(tx: Tx, now: string) {
+  const known = knownUntil(tx, now)
+  const uncounted: [string, string][] = [
+    ...storedList<[string, string]>(readSetting(tx, 'z.closed_without')),
+    [readSetting(tx, 'z.closed_until') ?? '', now],
+  ]
+  const lost = uncounted.map(([from, until]) => [from < known && known < until ? known : from, until])
+  writeSetting(tx, 'z.lost', lost.slice(-MOST_LOST))
+}
 
-/** What was booked from then on is lost to whoever goes back to this database. A clock that was ahead has dated some later. */
+/** A clock that was once ahead has dated some of it later than now. */
 const knownUntil = (db: Db, now: string) =>
   db
     .prepare<{ at: string | null }>(
