@@ -24,6 +24,7 @@ import { expectOnDisplay } from './unread'
 // burst of changes is over, its cooks read the difference: on paper, and on the shop's kitchen list, which displays show.
 
 const TELL_AFTER_MS = 900
+const LIST_AGAIN_AFTER_MS = 5000
 
 /** When the cooks of each order have been told all of it. */
 const timers = perTill(() => new Map<string, Stop>())
@@ -70,10 +71,13 @@ export function moveTickets(till: Till, tx: Tx, fromId: string, intoId: string) 
   tellAfter(till, intoId)
 }
 
-/** Another till, which didn't know of all that was sent here, was the last to write on the list. */
+/**
+ * Another till, which may not have known of all that was sent here, writes on the list. It goes first: what its cooks had
+ * finished of a dish that was taken off there, this one hears only then.
+ */
 export function listAgain(till: Till, tx: Tx, orderId: string) {
   noteUndelivered(till, tx, orderId, { lost: [...STATIONS] })
-  tellAfter(till, orderId)
+  till.clock.after(LIST_AGAIN_AFTER_MS, () => void deliver(till, orderId))
 }
 
 /**
