@@ -368,6 +368,16 @@ test('what was free comes back with a ticket that says so', async () => {
   expect(onPaper(renderReceiptTicket(till, id)!.lines)).toContain('REMBOURSEMENT')
 })
 
+test('what points have paid but for a cent that no coin pays comes back', async () => {
+  const { till, order, pay, receipts, signed } = await openBelgianShop()
+  till.settings.set('cash_rounding', '0.05')
+  order('o1', [{ unit_price: 2.96 }], { prepaid_total: 2.95 })
+  const { paper_number: number } = written(await pay('o1', 0, { payments: [], staff_id: CASHIER.id }))
+  const items = [{ order_item_id: 'o1-1', qty: 1 }]
+  written(await receipts['db:receipts:refund']({ number, items, method: 'cash', staffId: CASHIER.id }))
+  expect(signed()).toEqual(['1 SALE 0.01', '2 SALE -0.01'])
+})
+
 test('a ticket is found by the number that stands on it, and its refund is a ticket of its own', async () => {
   const papers: string[][] = []
   const printer = { ...closedPrinter, printAt: printerTo(papers) }

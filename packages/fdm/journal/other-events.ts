@@ -51,7 +51,9 @@ export const fdmSignRefund = (
     const { language } = config
     const lines = refundLinesFrom(sale?.input ?? null, asked, { full, language })
     const transaction = buildTransaction(lines, { sign: -1, negReason: 'REFUND' })
-    const financials = payments.map(({ media, label, amount }) =>
+    // Points may have paid all but a cent, which is rounded again.
+    const back = payments.length ? payments : [{ media: 'cash' as const, label: null, amount: 0 }]
+    const financials = back.map(({ media, label, amount }) =>
       financialLine({
         media,
         name: ownName({ media, label }) ?? payName(media, language),
