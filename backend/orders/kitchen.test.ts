@@ -831,23 +831,33 @@ test('a dish that was marked ready by mistake is on the kitchen list again, once
   ])
 })
 
-test('a table that pays right after ordering still gets its dishes; one that has eaten is done', async () => {
-  const shop = openShop()
-  const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
-  const pizza = await line(shop, id, { product_id: 'pizza' })
-  await shop.orders['db:orders:fire-all'](id)
-  const cooking = () =>
-    shop.orders['db:orders:list']({ active: true, cooking: true }).map((order) => order.id)
-  const paid = (sentAgo: string) =>
-    shop.till.db.write((tx) => {
-      tx.prepare(`UPDATE orders SET status = 'closed', closed_at = datetime('now') WHERE id = ?`).run(id)
-      tx.prepare(`UPDATE order_items SET sent_at = datetime('now', ?) WHERE id = ?`).run(sentAgo, pizza)
-    })
-  paid('-2 minutes')
-  expect(cooking()).toEqual([id])
-  paid('-50 minutes')
-  expect(cooking()).toEqual([])
-})
+const EMMA = { type: 'takeaway', customer_name: 'Emma' } as const
+
+test.each([
+  ['a table that has eaten is done', { table_id: 't4' }, true],
+  ['a takeaway that was fetched is done', EMMA, true],
+  ['what a kiosk has sold is made', { ...EMMA, id: 'kiosk-7' }, false],
+  ['what the counter has sold is made', {}, false],
+])(
+  'who pays right after ordering still gets his dishes; %s, whether or not the cooks marked it',
+  async (_, order, isDone) => {
+    const shop = openShop()
+    const { id } = shop.orders['db:orders:create'](order)
+    const pizza = await line(shop, id, { product_id: 'pizza' })
+    await shop.orders['db:orders:fire-all'](id)
+    const cooking = () =>
+      shop.orders['db:orders:list']({ active: true, cooking: true }).map((order) => order.id)
+    const paid = (sentAgo: string) =>
+      shop.till.db.write((tx) => {
+        tx.prepare(`UPDATE orders SET status = 'closed', closed_at = datetime('now') WHERE id = ?`).run(id)
+        tx.prepare(`UPDATE order_items SET sent_at = datetime('now', ?) WHERE id = ?`).run(sentAgo, pizza)
+      })
+    paid('-2 minutes')
+    expect(cooking()).toEqual([id])
+    paid('-50 minutes')
+    expect(cooking()).toEqual(isDone ? [] : [id])
+  },
+)
 
 test('an order that is cancelled before its ticket was listed is not cooked', async () => {
   const cloud = testCloud()

@@ -2,6 +2,8 @@ import type { Db } from '@zoltpos/local-db/store'
 import { r2 } from '@zoltpos/pos-core/money'
 import { type ActiveStatus, hasEnded } from '@zoltpos/pos-core/order-status'
 import { localDayBounds } from '@zoltpos/pos-core/time'
+import { isCalledFor, isFetchedByNumber } from '@zoltpos/pos-core/whose-order'
+import { hasPage } from './at-register'
 import type { ListedOrder, OrderFilter, OrderWithLines } from './bill/answers'
 import { otherMode } from './bill/mode'
 import { activeOrderOf, type Order, type OrderLine } from './bill/order'
@@ -23,13 +25,12 @@ const ofDay = `${LISTED} WHERE o.created_at >= ? AND o.created_at < ?
 const ofEnded = `${ENDED} ${NEWEST_FIRST} LIMIT ${MOST_ENDED}`
 const ofEndedType = `${ENDED} AND o.type = ? ${NEWEST_FIRST} LIMIT ${MOST_ENDED}`
 
-// Guests at a table pay when they have eaten, whether or not the cooks ever marked it. Who pays right after ordering
-// still waits, like everybody at the counter.
 const PAID_AND_COOKING = `${LISTED} WHERE o.created_at >= datetime('now', '-2 hours') AND o.status = 'closed'
-  AND EXISTS (
-    SELECT 1 FROM order_items i WHERE i.order_id = o.id AND i.status IN ('sent', 'preparing')
-    AND (o.table_id IS NULL OR i.sent_at >= datetime(o.closed_at, '-15 minutes'))
-  )`
+  AND EXISTS (SELECT 1 FROM order_items i WHERE i.order_id = o.id AND i.status IN ('sent', 'preparing'))`
+
+const JUST_SENT = `
+  SELECT 1 FROM order_items i JOIN orders o ON o.id = i.order_id
+  WHERE o.id = ? AND i.status IN ('sent', 'preparing') AND i.sent_at >= datetime(o.closed_at, '-15 minutes')`
 
 // Its guest comes back for it, and it isn't cooked a second time then.
 const PARKED_AND_COOKING = `${LISTED} WHERE o.status = 'cancelled'
@@ -38,6 +39,14 @@ const PARKED_AND_COOKING = `${LISTED} WHERE o.status = 'cancelled'
     WHERE order_id IS NOT NULL AND consumed_at IS NULL AND created_at >= datetime('now', '-2 hours')
   )
   AND EXISTS (SELECT 1 FROM order_items i WHERE i.order_id = o.id AND i.status IN ('sent', 'preparing'))`
+
+/**
+ * Guests at a table pay when they have eaten, and a takeaway ends when it is handed over, whether or not the cooks ever
+ * marked it. Who pays right after ordering still waits.
+ */
+const hasHisFood = (db: Db, order: Order): boolean =>
+  (order.table_id !== null || (isCalledFor(order) && !isFetchedByNumber(order) && hasPage(db, 'takeaway'))) &&
+  !db.prepare(JUST_SENT).get(order.id)
 
 const isActive = ({ status }: Order) => !hasEnded(status)
 
@@ -54,10 +63,9 @@ export function listOrders(db: Db, filter?: OrderFilter | null): ListedOrder[] {
   }
   const current = db.prepare<ListedOrder>(ofActive).all(status, status, type, type)
   if (active && filter?.cooking) {
-    const cooking = [PAID_AND_COOKING, PARKED_AND_COOKING].flatMap((sql) =>
-      db.prepare<ListedOrder>(sql).all(),
-    )
-    return [...current, ...cooking].sort(newestFirst)
+    const paid = db.prepare<ListedOrder>(PAID_AND_COOKING).all()
+    const parked = db.prepare<ListedOrder>(PARKED_AND_COOKING).all()
+    return [...current, ...paid.filter((order) => !hasHisFood(db, order)), ...parked].sort(newestFirst)
   }
   if (active || (status && !hasEnded(status))) return current
   const ended = type
