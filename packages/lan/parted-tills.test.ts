@@ -119,25 +119,44 @@ test('a card that pays after another till has closed its bill goes back', async 
   expect(bar.till.events.sent.at(-1)?.args).toMatchObject([{ moneyLeft: 10, moneyLeftAt: '5' }])
 })
 
-test('a card that had paid before its bill was closed elsewhere goes back, too, once the terminal says so', async () => {
-  const [bar, terrace] = await shareTable('Bar', 'Terrace')
-  meet([bar])
-  meet([terrace])
+/** A till whose terminal took a payment without a word, and says later that the card has paid; `first`: until it does. */
+async function payUnheard({ till }: ShopTill, first = async () => {}) {
   for (const [key, value] of [
     ['enabled', '1'],
     ['host', '127.0.0.1'],
     ['port', '8443'],
   ] as const)
-    bar.till.settings.set(`viva.${key}`, value)
-  const terminal = vivaTerminal(bar.till, () => async (method) => {
+    till.settings.set(`viva.${key}`, value)
+  const terminal = vivaTerminal(till, () => async (method) => {
     if (method === 'POST') throw new Error('timeout')
+    await first()
     return { status: 200, body: { state: 'SUCCESS', payloadData: { saleResponse: { amount: 1000 } } } }
   })
   expect(await terminal.pay(1000, 'order-1')).toMatchObject({ ok: false })
+  return terminal
+}
+
+test('a card that had paid before its bill was closed elsewhere goes back, too, once the terminal says so', async () => {
+  const [bar, terrace] = await shareTable('Bar', 'Terrace')
+  meet([bar])
+  meet([terrace])
+  const terminal = await payUnheard(bar)
   expect(await pay(terrace, 10)).toMatchObject({ receipt_number: 1 })
   takePeerNews(bar.till, { events: toldOffice(terrace), states: [], complete: true })
   await settleCards(bar.till, terminal)
   expect(bar.till.events.sent.at(-1)?.args).toMatchObject([{ moneyLeft: 10, moneyLeftAt: '5' }])
+})
+
+test('a card whose payment the cashier writes down before the terminal answers doesn’t go back', async () => {
+  const [bar] = await shareTable('Bar')
+  const byCard = { payments: [{ media: 'card', amount: 10 }] }
+  const terminal = await payUnheard(bar!, async () => {
+    expect(await pay(bar!, 10, byCard)).toMatchObject({ receipt_number: 1 })
+  })
+  await settleCards(bar!.till, terminal)
+  expect(bar!.till.events.sent.flatMap(({ args }) => args)).not.toContainEqual(
+    expect.objectContaining({ moneyLeft: 10 }),
+  )
 })
 
 test('a third till’s share that the others knew hides none that they didn’t', async () => {

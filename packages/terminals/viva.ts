@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { request } from 'node:https'
 import { logActivity } from '@zoltpos/local-db/activity'
-import { answerErrand, noteTrail } from '@zoltpos/local-db/errands'
+import { answerErrand, errandById, noteTrail } from '@zoltpos/local-db/errands'
 import { writeSetting } from '@zoltpos/local-db/settings'
 import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import { pause } from '@zoltpos/runtime/clock'
@@ -167,7 +167,9 @@ export function vivaTerminal(till: Desk, line: (host: string, port: number) => V
         const reply = await ask('GET', pathOf(session)).catch(() => null)
         if (!reply) return paid
         const outcome = outcomeOf(reply, session.cents)
-        if (!outcome || isCharging(till, errand.subject)) continue
+        // Who waited for the terminal, too, may have written that payment down meanwhile.
+        const isUnheard = errandById(till.db, errand.id)?.answer === null
+        if (!outcome || !isUnheard || isCharging(till, errand.subject)) continue
         noteUnheard(till, errand, outcome)
         if (outcome.ok) paid.push(errand)
       }

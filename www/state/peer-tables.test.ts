@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { shell } from '../shell/testing'
 import { startTableSharing, subscribePeerEvents, usePeerTablesStore } from './peer-tables'
+import { useUnreadStore } from './unread'
 
 const store = usePeerTablesStore
 const table = (id: string, payload?: object) => ({ entity_type: 'table', entity_id: id, payload })
@@ -67,6 +68,12 @@ test('switched off, the till knows nothing of the others until the next message'
   store.getState().setSyncEnabled(false)
   shell.emit('peer:events', { states: [table('t2', { occupied: true, order_id: 'o2' })] })
   expect([held(), store.getState().pulse]).toEqual([{}, 1])
+})
+
+test('what has to go back to guests is said also where tables aren’t shared', () => {
+  store.getState().setSyncEnabled(false)
+  shell.emit('peer:events', { events: [], states: [], moneyLeft: 10, moneyLeftAt: '5' })
+  expect(useUnreadStore.getState().news).toMatchObject([{ message: expect.stringContaining('10,00') }])
 })
 
 test('what the back office says while a page opens is newer than what the till knew', async () => {

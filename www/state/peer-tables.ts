@@ -60,13 +60,13 @@ export const usePeerTablesStore = create<PeerTables>((set, get) => ({
   forget: (tableId) =>
     set(({ tables }) => ({ tables: new Map([...tables].filter(([id]) => id !== tableId)) })),
   applyFromPeer(news) {
-    const { syncEnabled, endedOrders, pulse, lastNotice } = get()
-    if (!syncEnabled) return
-    const { known, notice, ended } = mergePeerTables(get(), news, Date.now())
     if (news.moneyLeft) {
       const amount = formatMoney(news.moneyLeft)
       uiNews('error', translator.t('tables.paid_twice', { amount, table: news.moneyLeftAt }))
     }
+    const { syncEnabled, endedOrders, pulse, lastNotice } = get()
+    if (!syncEnabled) return
+    const { known, notice, ended } = mergePeerTables(get(), news, Date.now())
     set({
       ...known,
       cancelledOrders: news.cancelled ?? [],
