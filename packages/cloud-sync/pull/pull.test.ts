@@ -1,3 +1,4 @@
+import { refreshIntegrityCatalog } from '@zoltpos/integrity/catalogue'
 import { verifyCodePin } from '@zoltpos/pos-services/staff/staff'
 import type { TestTill } from '@zoltpos/till/testing'
 import { beforeEach, expect, test, vi } from 'vitest'
@@ -107,6 +108,25 @@ test('a change in the back office arrives within seconds', async () => {
   expect(till.db.prepare('SELECT price FROM products WHERE id = ?').get('pizza-marinara')).toEqual({
     price: 7,
   })
+})
+
+test('a till that pulls at night asks for a menu what the shop’s price list says, as soon as it has it', async () => {
+  till.settings.set('pos.sync_cadence', 'nightly')
+  const stop = startPulls(till)
+  await till.clock.advance(5000)
+  await vi.waitFor(() => expect(till.events.sent.map(({ name }) => name)).toContain('cloud:sync-applied'))
+  office.change((shop) => {
+    shop.combos[0]!.price = 15
+  })
+  await refreshIntegrityCatalog(till)
+  await till.clock.advance(60_000)
+  await vi.waitFor(() => expect(till.db.prepare('SELECT price FROM combos').get()).toEqual({ price: 15 }))
+  const pulls = () => office.requests.filter(({ path }) => path === '/api/sync/pull').length
+  const before = pulls()
+  for (let minute = 0; minute < 5; minute++) await till.clock.advance(60_000)
+  await syncOnce(till)
+  expect(pulls()).toBe(before + 1)
+  stop()
 })
 
 test('what was made before the till was connected goes up; what the back office has since changed stays', async () => {

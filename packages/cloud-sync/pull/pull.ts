@@ -1,8 +1,9 @@
-import { listBeforePrices } from '@zoltpos/integrity/catalogue'
+import { listBeforePrices, loadVerifiedCatalog } from '@zoltpos/integrity/catalogue'
 import { ageMs } from '@zoltpos/pos-core/age'
 import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import type { Stop } from '@zoltpos/runtime/clock'
 import { startLoop } from '@zoltpos/runtime/loop'
+import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import { combosSync } from '../catalogue/combos'
 import { changesActive, changesVersion } from '../line/changes'
@@ -22,6 +23,9 @@ const SECOND = 1000
 const MINUTE = 60 * SECOND
 const FULL_PULL = 'cloud.force_full_pull'
 
+/** The price list that the last pull came with. */
+const pricedBy = perTill(() => ({ digest: null as string | null }))
+
 /** One pull from start to end. Without token or network nothing changes and the next one tries again. */
 export async function syncOnce(till: Till): Promise<PullResult> {
   const { settings, cloud, events, log } = till
@@ -38,7 +42,9 @@ export async function syncOnce(till: Till): Promise<PullResult> {
     const company = textOf(fieldsOf(snapshot.company).id)
     if (since && company && company !== (settings.get('cloud.company_id') ?? company)) return 'other company'
     await listBeforePrices(till)
+    const { digest } = loadVerifiedCatalog(till)
     const { applied } = await applyCloudSnapshot(till, snapshot, { question })
+    pricedBy(till).digest = digest
     return { applied, whole: tookAll(till.db, question) }
   })
   if (!pulled) return { applied: 0, ok: false }
@@ -74,9 +80,10 @@ export function startPulls(till: Till): Stop {
   }
 
   async function pullWhenDue() {
-    // What the till didn't take of an answer can't wait for the night.
+    // What the till didn't take of an answer can't wait for the night, nor can prices that a newer list would refuse.
     const left = heldBack(till)
-    if (cadence() !== 'instant' && left === caughtUp) {
+    const isPriced = loadVerifiedCatalog(till).digest === pricedBy(till).digest
+    if (cadence() !== 'instant' && left === caughtUp && isPriced) {
       if (!isPullDue(cadence(), settings.text('pos.sync_hour'), scheduledAt, clock.now())) return
       scheduledAt = clock.now()
     }
