@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import {
   isSettled,
+  linesAt,
   linesTotal,
   perPersonShare,
   type SplittableLine,
@@ -72,6 +73,11 @@ test.each<[string, SplittableLine, number, number, number | undefined, string[]]
 test('the ratio leaves credit lines alone', () => {
   expect(splitRatioOf([line('A', 1, 10), line('B', 1, -2)], 7)).toBe(0.9)
   expect(splitRatioOf([line('B', 1, -2)], 7)).toBe(1)
+})
+
+test('where coins round a part, its goods take the cents and credits keep their value', () => {
+  const part = splitByItems([line('bread', 3, 2.57), line('note', 1, -6.93)], { bread: 3, note: 1 }, 1)
+  expect(told(linesAt(part, 0.8))).toEqual(['bread 1×2.57', 'bread 2×2.58', 'note 1×-6.93'])
 })
 
 test('a rest below half a cent is settled', () => {

@@ -125,14 +125,11 @@ export function splitByItems(
   )
 }
 
-/** The lines of a part at another amount: coins may not come to the cent. */
+/** The lines of a part at another amount: coins may not come to the cent. Credits keep their value. */
 export function linesAt(lines: readonly SplitLine[], amount: number): SplitLine[] {
   const cents = lines.map(({ qty, unit_price }) => toCents(qty * unit_price))
-  const [target, sum] = [toCents(amount), cents.reduce((all, one) => all + one, 0)]
-  const shares = allocateCents(
-    cents.map((one) => (one * target) / (sum || 1)),
-    target,
-  )
+  const target = toCents(amount)
+  const shares = allocateCents(effectiveWeights(cents, target) ?? cents, target)
   return lines.flatMap((line, at) =>
     unitsFor(line.qty, shares[at]!, isPiece(line)).map((units) => ({ ...line, ...units })),
   )
