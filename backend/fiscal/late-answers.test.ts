@@ -57,6 +57,15 @@ test.each([
   },
 )
 
+test('whoever puts in the same amount again hears that the first is in the books, and then adds the other one', async () => {
+  const { acts, till, row } = await openUnluckyShop()
+  expect(await acts.movement()).toMatchObject({ ok: false, later: true })
+  await finishLateAnswers(till)
+  expect(await acts.movement()).toEqual({ ok: true, wasRecorded: true })
+  expect(await acts.movement()).toEqual({ ok: true })
+  expect(row(BOOKS)).toMatchObject({ movements: 2 })
+})
+
 test('a movement that the module knows, but won’t answer, is in the books once, and nobody else is refused for it', async () => {
   const { acts, fdm, order, pay, signed, row } = await openUnluckyShop()
   expect(await acts.movement()).toMatchObject({ ok: false })

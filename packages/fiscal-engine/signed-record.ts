@@ -56,6 +56,8 @@ interface Recorded<Answer, Written> {
   ok: true
   answer: Answer
   written: Written
+  /** Its record was made before, while nobody waited for it. */
+  wasRecorded: boolean
 }
 
 type Refusal<Outcome> = Exclude<Outcome, { ok: true }>
@@ -79,7 +81,7 @@ export async function signThenWrite<
     const written = errand.record
       ? (errand.record.made as Written)
       : write(till, record, { ...errand, answer }, close)
-    return { ok: true, answer, written } as const
+    return { ok: true, answer, written, wasRecorded: errand.record !== null } as const
   }
   // No device is on: nothing happens outside, and nothing needs to be remembered.
   if (!salesAreSigned(till.db)) {

@@ -53,7 +53,9 @@ export async function addCashMovement(
   movement: NewMovement,
   paidBack?: PaidBack,
 ): Promise<
-  { ok: true } | { ok: false; reason: 'invalid' | 'amount_too_large' | 'order_changed' } | FiscalFailure
+  | { ok: true; wasRecorded?: true }
+  | { ok: false; reason: 'invalid' | 'amount_too_large' | 'order_changed' }
+  | FiscalFailure
 > {
   const checked = checkCashMovement(movement?.type, movement?.amount)
   if (!checked.ok) return checked
@@ -69,7 +71,7 @@ export async function addCashMovement(
   if (!done.ok) return orLater(till, record, act, done)
   if (!done.written) return { ok: false, reason: 'order_changed' }
   till.cloud.flush('cancellations')
-  return { ok: true }
+  return done.wasRecorded ? { ok: true, wasRecorded: true } : { ok: true }
 }
 
 type AskedMovement = Omit<CashMovement, 'id'> & { paidBack?: PaidBack }

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { currencySymbol, formatMoney, typedMoney } from '../../format/money'
 import { formatTime } from '../../format/time'
 import { type Answer, api } from '../../shell/api'
-import { uiError } from '../../state/dialogs'
+import { uiAlert, uiError } from '../../state/dialogs'
 import { reportFiscalError } from '../../state/fiscal-texts'
 import { requireSupervisor } from '../../state/supervisor'
 import { Badge } from '../../ui/badge'
@@ -48,6 +48,8 @@ export default function CashDialog({ onClose }: DialogLife) {
         const isTooLarge = answer.reason === 'amount_too_large'
         return uiError(t(isTooLarge ? 'pos.cash.amount_too_large' : 'pos.cash.invalid_amount'))
       }
+      // It may be another one of the same amount: what was typed stays.
+      if (answer.wasRecorded) return uiAlert(t('pos.cash.was_recorded'))
       setTyped('')
       setReason('')
     } catch (error) {
