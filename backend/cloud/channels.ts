@@ -30,7 +30,7 @@ import {
 } from '@zoltpos/cloud-sync/shop/booking'
 import { zoltbookImportLayout } from '@zoltpos/cloud-sync/shop/booking-layout'
 import { intakeKey } from '@zoltpos/pos-core/intake'
-import { whileNotElsewhere } from '@zoltpos/pos-services/orders/outside/taken-in'
+import { refuseOrder, whileNotElsewhere } from '@zoltpos/pos-services/orders/outside/taken-in'
 import type { Till } from '@zoltpos/till/till'
 
 export const cloudChannels = (till: Till) => ({
@@ -51,13 +51,14 @@ export const cloudChannels = (till: Till) => ({
   'selforder:pending': () => fetchSelfOrders(till),
   'selforder:resolve'(id: string, action: string) {
     const tell = () => resolveSelfOrder(till, id, action)
-    return action === 'reject' ? whileNotElsewhere(till, intakeKey('self', id), tell) : tell()
+    return action === 'reject' ? refuseOrder(till, intakeKey('self', id), tell) : tell()
   },
   'online:pending': () => fetchOnlineOrders(till),
   'online:resolve'(id: string, action: string, pickupAt?: string | null) {
     const tell = () => resolveOnlineOrder(till, id, action, pickupAt)
-    const isToldByCook = action === 'reject' || action === 'defer'
-    return isToldByCook ? whileNotElsewhere(till, intakeKey('online', id), tell) : tell()
+    const key = intakeKey('online', id)
+    if (action === 'reject') return refuseOrder(till, key, tell)
+    return action === 'defer' ? whileNotElsewhere(till, key, tell) : tell()
   },
   'kiosk:pending': () => fetchKioskOrders(till),
   'kiosk:ack': (id: string) => ackKioskOrder(till, String(id)),

@@ -11,7 +11,7 @@ import { createOrder } from '@zoltpos/pos-services/orders/create'
 import { addOrderItem } from '@zoltpos/pos-services/orders/lines'
 import { addPayment } from '@zoltpos/pos-services/orders/money/money-taken'
 import { pollPhoneOrders } from '@zoltpos/pos-services/orders/outside/phone-queue'
-import { takeInOrder } from '@zoltpos/pos-services/orders/outside/taken-in'
+import { refuseOrder, takeInOrder } from '@zoltpos/pos-services/orders/outside/taken-in'
 import { adoptPeerOrder } from '@zoltpos/pos-services/orders/peers/adoption'
 import { chargeOnce } from '@zoltpos/pos-services/orders/peers/paid-there'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'
@@ -384,6 +384,17 @@ test('a dish is sent, and an order from outside taken in, by one till', async ()
   const taken = await Promise.all([bar, terrace].map(({ till }) => takeInOrder(till, 'kiosk:7')))
   expect(taken.filter(({ ok }) => ok)).toHaveLength(1)
   expect(await takeInOrder(taken[0]!.ok ? bar.till : terrace.till, 'kiosk:7')).toEqual({ ok: true })
+})
+
+test('what one till has refused is cooked by no other, unless its guest never heard of it', async () => {
+  const tills = [await start({ name: 'Bar' }), await start({ name: 'Terrace' })] as const
+  meet([...tills])
+  const [bar, terrace] = tills
+  const isTakenIn = async (key: string, heard: boolean) => {
+    await refuseOrder(bar.till, key, async () => ({ ok: heard }))
+    return (await takeInOrder(terrace.till, key)).ok
+  }
+  expect([await isTakenIn('online:8', true), await isTakenIn('online:9', false)]).toEqual([false, true])
 })
 
 test('what a waiter’s phone ordered through the back office is written by one till', async () => {

@@ -15,13 +15,29 @@ export const wasTakenIn = (db: Db, key: string): boolean =>
 /** Asked before the first line comes in. Who has begun to take it in may go on at any time. */
 export const takeInOrder = (till: Pick<Till, 'db' | 'peers'>, key: string) =>
   whileNotElsewhere(till, key, async () => {
-    if (!wasTakenIn(till.db, key))
-      till.db.write((tx) => {
-        tx.prepare("DELETE FROM orders_taken_in WHERE at < datetime('now', '-30 days')").run()
-        tx.prepare('INSERT INTO orders_taken_in (key) VALUES (?)').run(key)
-      })
+    keepFromOthers(till, key)
     return { ok: true } as const
   })
+
+/** Another till may still list it, and would cook what its guest no longer expects. */
+export const refuseOrder = (
+  till: Pick<Till, 'db' | 'peers'>,
+  key: string,
+  tell: () => Promise<{ ok: boolean }>,
+) =>
+  whileNotElsewhere(till, key, async () => {
+    const answer = await tell()
+    if (answer.ok) keepFromOthers(till, key)
+    return answer
+  })
+
+function keepFromOthers({ db }: Pick<Till, 'db'>, key: string) {
+  if (wasTakenIn(db, key)) return
+  db.write((tx) => {
+    tx.prepare("DELETE FROM orders_taken_in WHERE at < datetime('now', '-30 days')").run()
+    tx.prepare('INSERT INTO orders_taken_in (key) VALUES (?)').run(key)
+  })
+}
 
 /** For a word to whoever ordered it: what another till is cooking, only that one may put off or call off. */
 export async function whileNotElsewhere<Answer>(
