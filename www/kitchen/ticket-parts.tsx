@@ -39,7 +39,7 @@ export const useShownTicket = <Ticket extends { items?: unknown; note?: unknown 
   useRested(ticket, (shown, now) => ({ ...now, items: shown.items, note: shown.note }))
 
 export const TicketNote = ({ children }: { children: string }) => (
-  <span className="mt-1 flex gap-1.5 rounded-md bg-warning-soft px-2 py-1 text-lg font-medium text-warning-ink">
+  <span className="mt-1 flex gap-1.5 whitespace-pre-line rounded-md bg-warning-soft px-2 py-1 text-lg font-medium text-warning-ink">
     <StickyNote className="mt-1 size-4 shrink-0" />
     {children}
   </span>
