@@ -1,3 +1,4 @@
+import { buildLocalKdsTickets } from '@zoltpos/lan/peers/kitchen'
 import { buildReceiptTicketContext } from '@zoltpos/receipt/context'
 import { onPaper } from '@zoltpos/receipt/testing'
 import type { RefundRequest } from '@zoltpos/sale-flow/prepare-refund'
@@ -212,6 +213,19 @@ test('nobody makes an add-on whose dish was refunded before it was fetched', asy
   written(await refund([['o1-1', 1]]))
   expect(orders['db:order-items:list']('o1')).toMatchObject([{ product_name: '+ Olives' }])
   expect(await orders['db:orders:fire-all']('o1')).toEqual({ ok: true, fired: 0 })
+})
+
+test('once guests have all their money back, nobody goes on making what they had paid for', async () => {
+  const { till, orders, order, pay, refund } = open()
+  order('o1', [{ qty: 2 }])
+  await orders['db:orders:fire-all']('o1')
+  await pay('o1', 20)
+  await orders['db:orders:update']('o1', { status: 'closed' })
+  const toMake = () => buildLocalKdsTickets(till.db, '2000').length
+  written(await refund([['o1-1', 1]]))
+  expect(toMake()).toBe(1)
+  written(await refund([['o1-1', 1]]))
+  expect(toMake()).toBe(0)
 })
 
 test('an add-on stands under its own dish, however late it was ordered: on paper, in past tickets and refunds', async () => {

@@ -11,6 +11,7 @@ import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { legacyTotalsFromLines, sumPayments } from '@zoltpos/pos-core/payments'
 import {
+  DUST,
   KEPT,
   NOTHING_SETTLED,
   type Settled,
@@ -20,13 +21,14 @@ import {
 } from '@zoltpos/pos-core/settled'
 import { negativeVat, type VatBreakdown, vatOnReceipt } from '@zoltpos/pos-core/vat'
 import { applyRefundLoyalty } from '@zoltpos/pos-services/customers/loyalty'
+import { stopCooking } from '@zoltpos/pos-services/kitchen/cooks'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import type { RefundedLine } from '@zoltpos/pos-services/orders/bill/stock'
 import { creditGiftCards, creditNote } from '@zoltpos/pos-services/orders/money/back-to-cards-and-notes'
 import { keepTaken } from '@zoltpos/pos-services/orders/money/back-when-voided'
 import { leftOfOrder } from '@zoltpos/pos-services/orders/money/due'
 import { returnSparePoints } from '@zoltpos/pos-services/orders/money/ending'
-import { recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
+import { partsElsewhere, recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import type { OrderCredit } from '@zoltpos/pos-services/orders/money/points-and-coupons'
 import { takeRefundedOff } from '@zoltpos/pos-services/orders/paid-ahead'
 import { bcastTableForOrder } from '@zoltpos/pos-services/orders/peers/announce'
@@ -122,7 +124,17 @@ function refundEnded(till: Till, tx: Tx, asked: AskedRefund, signed: FiscalAnswe
   const credits = lines
     .filter(({ src }) => isCreditNote(src))
     .flatMap(({ src, qty, unitEff }) => creditNote(tx, { ...src, order_id: source.order_id }, -qty * unitEff))
+  if (isAllBack(tx, source.order_id)) stopCooking(till, tx, source.order_id)
   return { written, points, credits }
+}
+
+const isAllBack = (db: Db, orderId: string) => {
+  const { kept } = db
+    .prepare<{ kept: number }>(
+      'SELECT SUM(total) AS kept FROM receipts WHERE order_id = ? AND COALESCE(voided, 0) = 0',
+    )
+    .get(orderId)!
+  return kept < DUST && !partsElsewhere(db, orderId).length
 }
 
 /** The dishes stay on the bill, owed again, until somebody takes them off; points and credit notes go on paying. */

@@ -50,6 +50,14 @@ export function takeOffForCooks(till: Till, tx: Tx, line: OrderLine, units: numb
   keepReturned(till, tx, line, units, keptOf(tx, line.order_id)?.dishes ?? [])
 }
 
+/** Its guests have all their money back: nobody makes what displays still show of it. */
+export function stopCooking(till: Till, tx: Tx, orderId: string) {
+  keepForCooks(till, tx, orderId)
+  tx.prepare(
+    `UPDATE order_items SET status = 'served' WHERE order_id = ? AND status IN ('sent', 'preparing')`,
+  ).run(orderId)
+}
+
 export type Words = Pick<Dish, 'line' | 'qty' | 'note' | 'course'>
 
 /** Before the dishes of one order join another one: what was still to be told is told there. */
