@@ -77,7 +77,7 @@ export async function injectOrder(entry: IntakeEntry, hooks: IntakeHooks): Promi
   return now
 }
 
-class TakenElsewhere extends Error {}
+export class TakenElsewhere extends Error {}
 
 /** Its message is for the cashier. */
 class NotSent extends Error {}

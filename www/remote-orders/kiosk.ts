@@ -1,7 +1,14 @@
 import type { KioskLine, KioskOrder } from '@zoltpos/cloud-sync/orders/incoming'
 import { type IntakeEntry, type IntakeItem, intakeKey, type ToRingUp } from '@zoltpos/pos-core/intake'
 import { toCents } from '@zoltpos/pos-core/money'
-import { injectOrder, isForRest, staffId, tellIntakeFailed, tillHooks } from '../intake/inject-order'
+import {
+  injectOrder,
+  isForRest,
+  staffId,
+  TakenElsewhere,
+  tellIntakeFailed,
+  tillHooks,
+} from '../intake/inject-order'
 import { useCartStore } from '../register/cart/cart'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
@@ -60,6 +67,9 @@ export function setAutoTake(on: boolean) {
   void kioskBoard.load()
 }
 
+/** What another till cooks may still be listed: taken by itself, it would be tried again with every read. */
+const cookedElsewhere = new Set<string>()
+
 export const kioskBoard = createBoard<KioskOrder>(async () => {
   const answer = await api.invoke('kiosk:pending')
   if (!answer?.ok) return null
@@ -69,16 +79,20 @@ export const kioskBoard = createBoard<KioskOrder>(async () => {
     const entry = entryOf('kiosk', id)
     return !(entry?.fired && entry.resolved)
   })
-  const next = isAutoTake() && open.find((order) => !entryOf('kiosk', order.id) && !order.amount_mismatch)
+  const next =
+    isAutoTake() &&
+    open.find(
+      ({ id, amount_mismatch }) => !entryOf('kiosk', id) && !amount_mismatch && !cookedElsewhere.has(id),
+    )
   // Each take is followed by a read, which finds the next one.
-  if (next) setTimeout(() => void takeKioskOrder(next))
+  if (next) setTimeout(() => void takeKioskOrder(next, true))
   return open
 })
 
 export const trackerNote = (tracker: string | null | undefined) =>
   tracker ? t('kiosk.tracker_note', { n: tracker }) : ''
 
-export const takeKioskOrder = (order: KioskOrder) =>
+export const takeKioskOrder = (order: KioskOrder, byItself = false) =>
   kioskBoard.act(order.id, async () => {
     const { id, order_number, tracker, service, kiosk_number, payment } = order
     const origin = { source: 'kiosk', kiosk: String(kiosk_number ?? '') } as const
@@ -129,7 +143,8 @@ export const takeKioskOrder = (order: KioskOrder) =>
       if (done.resolved) kioskBoard.remove(id)
     } catch (error) {
       console.error('[kiosk]', error)
-      tellIntakeFailed(error, t('kiosk.take_failed'))
+      if (error instanceof TakenElsewhere) cookedElsewhere.add(id)
+      if (!(byItself && cookedElsewhere.has(id))) tellIntakeFailed(error, t('kiosk.take_failed'))
     }
   })
 

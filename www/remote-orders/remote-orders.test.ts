@@ -12,7 +12,7 @@ import { shell } from '../shell/testing'
 import { useDialogStore } from '../state/dialogs'
 import { useInjectedOrdersStore } from '../state/intake'
 import { actionsOf, minutesLeft } from './delivery-board'
-import { buildKioskLines, kioskBoard, ringUpKioskOrder, takeKioskOrder, toRingUp } from './kiosk'
+import { buildKioskLines, kioskBoard, ringUpKioskOrder, setAutoTake, takeKioskOrder, toRingUp } from './kiosk'
 import { answerOnlineOrder, confirmOnlineOrder, deferOnlineOrder, laterPickup, onlineBoard } from './online'
 import { selfBoard, validateSelfOrder } from './self-orders'
 
@@ -140,6 +140,21 @@ test('what another till cooks is neither put off nor refused from here', async (
     await act()
     expect(read()).toBe(translator.t('tables.taken_elsewhere'))
   }
+})
+
+test('a till that takes kiosk orders by itself leaves those of another one alone, and tells nobody', async () => {
+  shop = openCounter({ peers: { ...noPeers, claim: async () => ({ ok: false, reason: 'paid_elsewhere' }) } })
+  Object.assign(shell.answers, shop.orders)
+  shell.answers['kiosk:pending'] = () => ({ ok: true, orders: [kiosk], count: 1 })
+  useDialogStore.getState().cancel()
+  setAutoTake(true)
+  await vi.waitFor(() => expect(shell.called('db:orders:take-in')).toHaveLength(1))
+  for (const _ of [1, 2]) {
+    await vi.waitFor(() => expect(kioskBoard.store.getState().busyId).toBeNull())
+    await kioskBoard.load()
+    await new Promise((done) => setTimeout(done))
+  }
+  expect([shell.called('db:orders:take-in').length, useDialogStore.getState().dialog]).toEqual([1, null])
 })
 
 test("an article that the till doesn't sell stops a web order before anything is written", async () => {
