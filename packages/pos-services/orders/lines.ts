@@ -65,7 +65,7 @@ function addLine(till: Till, line: NewLine): LineAdded {
     const mode = otherMode(tx, order, practises)
     if (mode) return { reason: mode }
     beginInMode(tx, order, practises)
-    const added = { ...asAdded(tx, line), id, vat_rate: vatRate }
+    const added = { id, ...asAdded(tx, { ...line, vat_rate: vatRate }) }
     if (isSent(whole)) keepForCooks(till, tx, order.id)
     if (whole) insertOrderLine(tx, partOf(whole, added))
     else heardElsewhere(till, tx, () => ringUp(till, tx, added))
@@ -84,8 +84,8 @@ function addLine(till: Till, line: NewLine): LineAdded {
   return { id, vat_rate: vatRate }
 }
 
-const asAdded = (db: Db, { origin, ...line }: NewLine) => ({
-  ...lineFields({ vat_rate: DEFAULT_VAT_RATE, ...line, qty: line.qty ?? 1 }),
+const asAdded = (db: Db, { origin, ...line }: NewLine & { vat_rate: number }) => ({
+  ...lineFields({ ...line, qty: line.qty ?? 1 }),
   // A kiosk may sell what this till hasn't heard of yet.
   ...(origin && {
     product_id: knownId(db, 'products', line.product_id),
