@@ -196,7 +196,7 @@ host.onAllWindowsClosed(() => {
 })
 
 try {
-  await startTill({
+  const till = await startTill({
     host,
     registry,
     env,
@@ -213,6 +213,8 @@ try {
     copyWorker: new URL('./backup-worker.js', import.meta.url),
     factsReader: new URL('./facts-reader.js', import.meta.url),
   })
+  // Whoever copies the file of a till that has ended has all of it, and may put it back.
+  process.once('exit', () => till?.db.close())
 } catch (error) {
   await showFatalError(host, log, error)
 }

@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { newDataDir, startTill } from './till'
@@ -30,4 +30,16 @@ test('a till that cannot keep its data says so in one sentence', async () => {
   const words = await lastWords(file)
   expect(words).toContain(`[boot] the till cannot keep its data in ${file}: EEXIST`)
   expect(words).not.toContain('node:fs')
+})
+
+test('a till that has ended leaves all of its data in one file, which can be copied', async () => {
+  const till = await startTill()
+  // By then it has started.
+  await expect.poll(async () => (await till.call('net:info')).serverBaseUrl).toBeTruthy()
+  await till.call('db:settings:set', 'register_name', 'Bar')
+  await till.call('app:quit')
+  await till.ended
+  expect(readdirSync(till.dataDir).filter((name) => name.startsWith('zoltpos-data.db'))).toEqual([
+    'zoltpos-data.db',
+  ])
 })
