@@ -834,13 +834,13 @@ test('a dish that was marked ready by mistake is on the kitchen list again, once
 const EMMA = { type: 'takeaway', customer_name: 'Emma' } as const
 
 test.each([
-  ['a table that has eaten is done', { table_id: 't4' }, true],
-  ['a takeaway that was fetched is done', EMMA, true],
-  ['what a kiosk has sold is made', { ...EMMA, id: 'kiosk-7' }, false],
-  ['what the counter has sold is made', {}, false],
+  ['a table that has eaten is done', { table_id: 't4' }, 50, true],
+  ['a takeaway that was fetched is done', EMMA, 10, true],
+  ['what a kiosk has sold is made', { ...EMMA, id: 'kiosk-7' }, 50, false],
+  ['what the counter has sold is made', {}, 50, false],
 ])(
   'who pays right after ordering still gets his dishes; %s, whether or not the cooks marked it',
-  async (_, order, isDone) => {
+  async (_, order, minutes, isDone) => {
     const shop = openShop()
     const { id } = shop.orders['db:orders:create'](order)
     const pizza = await line(shop, id, { product_id: 'pizza' })
@@ -854,7 +854,7 @@ test.each([
       })
     paid('-2 minutes')
     expect(cooking()).toEqual([id])
-    paid('-50 minutes')
+    paid(`-${minutes} minutes`)
     expect(cooking()).toEqual(isDone ? [] : [id])
   },
 )

@@ -30,7 +30,7 @@ const PAID_AND_COOKING = `${LISTED} WHERE o.created_at >= datetime('now', '-2 ho
 
 const JUST_SENT = `
   SELECT 1 FROM order_items i JOIN orders o ON o.id = i.order_id
-  WHERE o.id = ? AND i.status IN ('sent', 'preparing') AND i.sent_at >= datetime(o.closed_at, '-15 minutes')`
+  WHERE o.id = ? AND i.status IN ('sent', 'preparing') AND i.sent_at >= datetime(o.closed_at, ?)`
 
 // Its guest comes back for it, and it isn't cooked a second time then.
 const PARKED_AND_COOKING = `${LISTED} WHERE o.status = 'cancelled'
@@ -44,9 +44,12 @@ const PARKED_AND_COOKING = `${LISTED} WHERE o.status = 'cancelled'
  * Guests at a table pay when they have eaten, and a takeaway ends when it is handed over, whether or not the cooks ever
  * marked it. Who pays right after ordering still waits.
  */
-const hasHisFood = (db: Db, order: Order): boolean =>
-  (order.table_id !== null || (isCalledFor(order) && !isFetchedByNumber(order) && hasPage(db, 'takeaway'))) &&
-  !db.prepare(JUST_SENT).get(order.id)
+function hasHisFood(db: Db, order: Order): boolean {
+  const isHandedOver = isCalledFor(order) && !isFetchedByNumber(order) && hasPage(db, 'takeaway')
+  if (order.table_id === null && !isHandedOver) return false
+  // A pizza is fetched sooner than it is eaten.
+  return !db.prepare(JUST_SENT).get(order.id, isHandedOver ? '-5 minutes' : '-15 minutes')
+}
 
 const isActive = ({ status }: Order) => !hasEnded(status)
 
