@@ -717,6 +717,15 @@ test('a receipt of nothing settles a bill below the smallest coin, with its prom
   expect(due()).toBe(0)
 })
 
+test('who pays the rest in cash pays half a coin more where there is none smaller than ten cents', async () => {
+  const { till, order, pay, part, due } = open()
+  till.settings.set('cash_rounding', '0.10')
+  order('o1', [{}, { unit_price: 5.05 }])
+  written(await pay('o1', 10, part('o1-1', 1, 10)))
+  written(await pay('o1', 5.1))
+  expect(due()).toBe(0)
+})
+
 const credit = { product_id: null, unit_price: -15, vat_rate: 0 }
 const note = { ...credit, product_name: 'CREDIT VOUCHER 000001', credit_note: '000001' }
 const bottles = { ...credit, product_name: 'VIDANGE Cola', bottles: 'returned' }

@@ -2,7 +2,7 @@ import { cashStep } from '@zoltpos/bill/rounding'
 import type { OrderBill } from '@zoltpos/bill/totals'
 import type { Db } from '@zoltpos/local-db/store'
 import { numberOr } from '@zoltpos/pos-core/fields'
-import { numberOf, r2, roundToCashStep } from '@zoltpos/pos-core/money'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { SaleRefusal } from '@zoltpos/pos-core/sale'
 import { openPartOf } from '@zoltpos/pos-core/settled'
@@ -59,8 +59,8 @@ function changeOf(
   { total, request, revision: read, sharesElsewhere: known }: CheckedSale,
   due: number,
 ): SaleRefusal | null {
-  const inCoins = (euros: number) => roundToCashStep(Math.abs(euros), cashStep(db, request.cash_rounding))
-  const differs = inCoins(r2(total - due)) > 0
+  // Coins may have rounded it, by half a coin at most.
+  const differs = Math.abs(r2(total - due)) > cashStep(db, request.cash_rounding) / 2
   if (request.split_mode || request.split_people) {
     // Equal parts are told apart by their number: this one has its receipt, which the cashier hasn't seen. What another
     // till takes at the same moment is the next guest's.
