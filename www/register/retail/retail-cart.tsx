@@ -6,6 +6,7 @@ import { formatMoney } from '../../format/money'
 import { quantityText } from '../../format/quantity'
 import { StatusBar } from '../../frame/status-bar'
 import { NewsSlot } from '../../overlays/news-card'
+import { BigAmount } from '../../ui/big-amount'
 import { mergeClassNames } from '../../ui/class-names'
 import { Places } from '../../ui/places'
 import { reductionsOf, useBill } from '../cart/bill'
@@ -123,11 +124,8 @@ function RetailTotals() {
             <span className="text-sm font-medium text-muted-foreground">
               {t('retail.total')} · {t('pos.items_count', { count })}
             </span>
-            <p
-              className="text-4xl font-bold tabular-nums tracking-tight"
-              style={{ color: 'var(--rt-accent-ink)' }}
-            >
-              {formatMoney(returned ?? billTotal)}
+            <p style={{ color: 'var(--rt-accent-ink)' }}>
+              <BigAmount amount={returned ?? billTotal} className="my-0.5 [--most:2.25rem]" />
             </p>
             {!refundMode && (
               <div className="text-sm **:whitespace-normal">
