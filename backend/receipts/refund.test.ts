@@ -215,18 +215,22 @@ test('nobody makes an add-on whose dish was refunded before it was fetched', asy
   expect(await orders['db:orders:fire-all']('o1')).toEqual({ ok: true, fired: 0 })
 })
 
-test('once guests have all their money back, nobody goes on making what they had paid for', async () => {
-  const { till, orders, order, pay, refund } = open()
-  order('o1', [{ qty: 2 }])
-  await orders['db:orders:fire-all']('o1')
-  await pay('o1', 20)
-  await orders['db:orders:update']('o1', { status: 'closed' })
-  const toMake = () => buildLocalKdsTickets(till.db, '2000').length
-  written(await refund([['o1-1', 1]]))
-  expect(toMake()).toBe(1)
-  written(await refund([['o1-1', 1]]))
-  expect(toMake()).toBe(0)
-})
+test.each([0, 10])(
+  'once guests have given everything back, nobody goes on making it: %i paid by credit note',
+  async (byNote) => {
+    const { till, orders, order, pay, refund } = open()
+    const note = { product_id: null, product_name: 'Credit note', credit_note: '000001', unit_price: -byNote }
+    order('o1', [{}, { product_name: 'Soup' }, note])
+    await orders['db:orders:fire-all']('o1')
+    await pay('o1', 20 - byNote)
+    await orders['db:orders:update']('o1', { status: 'closed' })
+    const toMake = () => buildLocalKdsTickets(till.db, '2000').length
+    written(await refund([['o1-1', 1]]))
+    expect(toMake()).toBe(1)
+    written(await refund([['o1-2', 1]]))
+    expect(toMake()).toBe(0)
+  },
+)
 
 test('an add-on stands under its own dish, however late it was ordered: on paper, in past tickets and refunds', async () => {
   const { order, pay, receipts, till } = open()

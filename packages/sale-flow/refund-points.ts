@@ -62,7 +62,7 @@ function eurosFor(db: Db, order: Order, { source, lines }: GoodsBack, rate: numb
   // Somebody else's part of the bill may have been paid before they were on it.
   if (!points.length || !wasLowered(db, source)) return 0
   const worth = points.reduce((sum, { euros }) => sum + euros, 0)
-  const kept = goodsKept(db, order)
+  const kept = goodsKept(db, order, (sale) => wasLowered(db, sale))
   return kept > 0 ? r2(worth * Math.min(1, priceOf(db, source, chosenOf(lines)) / kept)) : 0
 }
 
@@ -87,7 +87,7 @@ export const shareBack = (db: Db, { source, lines }: GoodsBack): number =>
   Math.min(1, priceOf(db, source, chosenOf(lines)) / (priceOf(db, source) || 1))
 
 /** What the guests of an order have paid for, in whatever way, and still have. */
-function goodsKept(db: Db, order: Order): number {
+export function goodsKept(db: Db, order: Order, counts: (sale: ReceiptRow) => boolean = () => true): number {
   const sales = db
     .prepare<ReceiptRow>('SELECT * FROM receipts WHERE order_id = ? AND voided = 0 AND refund_of IS NULL')
     .all(order.id)
@@ -100,7 +100,7 @@ function goodsKept(db: Db, order: Order): number {
   const ordered = paid.reduce((sum, line) => sum + Math.max(0, lineNet(line)), 0)
   const elsewhere = ordered - sales.reduce((sum, sale) => sum + priceOf(db, sale), 0)
   return sales
-    .filter((sale) => wasLowered(db, sale))
+    .filter(counts)
     .reduce(
       (sum, sale) => sum + priceOf(db, sale) - priceOf(db, sale, refundedQtyByItem(db, sale.id)),
       Math.max(0, r2(elsewhere)),

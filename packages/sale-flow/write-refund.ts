@@ -11,7 +11,6 @@ import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { legacyTotalsFromLines, sumPayments } from '@zoltpos/pos-core/payments'
 import {
-  DUST,
   KEPT,
   NOTHING_SETTLED,
   type Settled,
@@ -28,7 +27,7 @@ import { creditGiftCards, creditNote } from '@zoltpos/pos-services/orders/money/
 import { keepTaken } from '@zoltpos/pos-services/orders/money/back-when-voided'
 import { leftOfOrder } from '@zoltpos/pos-services/orders/money/due'
 import { returnSparePoints } from '@zoltpos/pos-services/orders/money/ending'
-import { partsElsewhere, recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
+import { recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import type { OrderCredit } from '@zoltpos/pos-services/orders/money/points-and-coupons'
 import { takeRefundedOff } from '@zoltpos/pos-services/orders/paid-ahead'
 import { bcastTableForOrder } from '@zoltpos/pos-services/orders/peers/announce'
@@ -39,7 +38,7 @@ import { linkFdmEvent } from './fiscal-links'
 import { unitsOf } from './items-of-sale'
 import type { RefundRequest } from './prepare-refund'
 import { type CardsTakenBack, queueCardsBack } from './refund-gift-cards'
-import { isToBeFetched, refundPoints, shareBack } from './refund-points'
+import { goodsKept, isToBeFetched, refundPoints, shareBack } from './refund-points'
 import { wholeLines } from './refund-slip'
 import { putBack } from './refund-stock'
 import { type PreparedRefund, paymentsOf } from './ways-back'
@@ -124,17 +123,8 @@ function refundEnded(till: Till, tx: Tx, asked: AskedRefund, signed: FiscalAnswe
   const credits = lines
     .filter(({ src }) => isCreditNote(src))
     .flatMap(({ src, qty, unitEff }) => creditNote(tx, { ...src, order_id: source.order_id }, -qty * unitEff))
-  if (isAllBack(tx, source.order_id)) stopCooking(till, tx, source.order_id)
+  if (r2(goodsKept(tx, orderById(tx, source.order_id)!)) <= 0) stopCooking(till, tx, source.order_id)
   return { written, points, credits }
-}
-
-const isAllBack = (db: Db, orderId: string) => {
-  const { kept } = db
-    .prepare<{ kept: number }>(
-      'SELECT SUM(total) AS kept FROM receipts WHERE order_id = ? AND COALESCE(voided, 0) = 0',
-    )
-    .get(orderId)!
-  return kept < DUST && !partsElsewhere(db, orderId).length
 }
 
 /** The dishes stay on the bill, owed again, until somebody takes them off; points and credit notes go on paying. */

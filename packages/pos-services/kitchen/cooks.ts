@@ -50,7 +50,7 @@ export function takeOffForCooks(till: Till, tx: Tx, line: OrderLine, units: numb
   keepReturned(till, tx, line, units, keptOf(tx, line.order_id)?.dishes ?? [])
 }
 
-/** Its guests have all their money back: nobody makes what displays still show of it. */
+/** Its guests have given everything back: nobody makes what displays still show of it. */
 export function stopCooking(till: Till, tx: Tx, orderId: string) {
   keepForCooks(till, tx, orderId)
   tx.prepare(
