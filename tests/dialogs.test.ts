@@ -54,8 +54,9 @@ test('a text is typed by touch: the keyboard lies over the question that it serv
   const { page } = screen
   const answer = await ask('prompt', { message: 'Name?' })
   const field = page.getByRole('textbox', { name: 'Name?' })
-  await field.tap()
   const keyboard = page.getByRole('toolbar')
+  // It is loaded behind the page: whoever is quicker taps again.
+  await expect.poll(() => field.tap().then(() => keyboard.isVisible())).toBe(true)
   for (const key of ['C', 'i', 'a', 'o']) await keyboard.getByRole('button', { name: key, exact: true }).tap()
   expect(await field.inputValue()).toBe('Ciao')
   await page.getByRole('button', { name: 'Confirm (↵)' }).tap()
