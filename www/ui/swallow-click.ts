@@ -11,8 +11,6 @@ export function swallowNextClick() {
     stop.abort()
   }
   window.addEventListener('click', swallow, options)
-  // The press that calls this is still under way.
-  setTimeout(() => {
-    for (const next of ['pointerdown', 'keydown']) window.addEventListener(next, () => stop.abort(), options)
-  })
+  // Not later: a busy page would swallow the next tap. The press that calls this is under way, and isn't heard any more.
+  for (const next of ['pointerdown', 'keydown']) window.addEventListener(next, () => stop.abort(), options)
 }

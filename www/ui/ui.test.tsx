@@ -7,6 +7,7 @@ import { DateField } from './date-field'
 import { createLongPressRecognizer } from './long-press'
 import { collectOptions, createTypeAhead, nextEnabled } from './options'
 import { placePopover } from './popover-place'
+import { swallowNextClick } from './swallow-click'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => {
@@ -18,6 +19,21 @@ test('a later class wins over an earlier one of the same kind, also with our own
   expect(mergeClassNames('h-10 touch:h-touch', { 'h-14': true, hidden: false }, ['touch:h-12'])).toBe(
     'h-14 touch:h-12',
   )
+})
+
+test('the click of a press that closes something is swallowed, and never that of the next press', () => {
+  const page = new EventTarget()
+  vi.stubGlobal('window', page)
+  const counts = () => page.dispatchEvent(new Event('click', { cancelable: true }))
+  const press = () => page.dispatchEvent(new Event('pointerdown'))
+  page.addEventListener('pointerdown', swallowNextClick, { once: true })
+  press()
+  expect([counts(), counts()]).toEqual([false, true])
+  page.addEventListener('pointerdown', swallowNextClick, { once: true })
+  press()
+  // What was pressed is gone, and the browser makes no click of it.
+  press()
+  expect(counts()).toBe(true)
 })
 
 test('keys reach what lies on top, and nothing below what covers it', () => {
